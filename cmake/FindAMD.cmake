@@ -1,0 +1,8 @@
+find_path(AMD_INCLUDE_DIR amd.h PATH_SUFFIXES suitesparse)
+find_library(AMD_LIBRARY amd)
+include(FindPackageHandleStandardArgs)
+find_package_handle_standard_args(AMD DEFAULT_MSG AMD_LIBRARY AMD_INCLUDE_DIR)
+if(AMD_FOUND AND NOT TARGET AMD::AMD)
+  add_library(AMD::AMD UNKNOWN IMPORTED)
+  set_target_properties(AMD::AMD PROPERTIES IMPORTED_LOCATION "${AMD_LIBRARY}" INTERFACE_INCLUDE_DIRECTORIES "${AMD_INCLUDE_DIR}")
+endif()

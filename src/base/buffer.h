@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdlib>
+#include <memory>
+#include <new>
+#include <span>
+#include <type_traits>
+
+namespace vx {
+
+/// Uninitialised memory for plain values. Pages of large buffers come into being when they are first touched, so the threads
+/// that work on a part should also be the ones that write it first.
+template <class T> class Buffer {
+    static_assert(std::is_trivially_copyable_v<T>);
+
+public:
+    Buffer() = default;
+    explicit Buffer(std::size_t size) : memory_(allocate(size)), size_(size) {}
+
+    T* data() { return memory_.get(); }
+    const T* data() const { return memory_.get(); }
+    std::size_t size() const { return size_; }
+    std::size_t bytes() const { return size_ * sizeof(T); }
+
+    T& operator[](std::size_t i) { return memory_.get()[i]; }
+    const T& operator[](std::size_t i) const { return memory_.get()[i]; }
+    operator std::span<T>() { return {data(), size_}; }
+    operator std::span<const T>() const { return {data(), size_}; }
+
+private:
+    struct Free { void operator()(T* p) const { std::free(p); } };
+
+    static T* allocate(std::size_t size);
+
+    std::unique_ptr<T, Free> memory_;
+    std::size_t size_ = 0;
+};
+
+/// bytes > 0, aligned for vector instructions; throws std::bad_alloc.
+void* allocate_aligned(std::size_t bytes);
+
+template <class T> T* Buffer<T>::allocate(std::size_t size)
+{
+    if (size == 0) return nullptr;
+    if (size > std::size_t(-1) / 2 / sizeof(T)) throw std::bad_alloc();
+    return static_cast<T*>(allocate_aligned(size * sizeof(T)));
+}
+
+/// Work space that grows, is reused and is never shared: one per thread or call. What it held is lost when it grows.
+class Scratch {
+public:
+    template <class T> T* get(std::size_t size)
+    {
+        if (size * sizeof(T) > memory_.size()) {
+            memory_ = {};
+            memory_ = Buffer<std::byte>(size * sizeof(T));
+        }
+        return reinterpret_cast<T*>(memory_.data());
+    }
+
+private:
+    Buffer<std::byte> memory_;
+};
+
+} // namespace vx

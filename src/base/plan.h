@@ -1,0 +1,31 @@
+#pragma once
+
+#include <array>
+
+#include "base/matrix_type.h"
+
+namespace vx {
+
+/// The options that shape the structure. The analysis freezes them: whatever a later call passes, arrays that were sized by
+/// them stay right.
+struct Plan {
+    enum class Method { minimum_degree = 0, constrained_minimum_degree = 1, dissection = 2, dissection_metis5 = 3, amd = 4 };
+    enum class Matching { none = 0, pairs = 1, padded_pairs = 2, saddle = 3, padded_saddle = 4 };
+
+    MatrixType type = MatrixType::real_general;
+    int threads = 1;                    // planned for; later calls may use fewer
+    Method method = Method::dissection;
+    bool parallel_dissection = false;
+    std::array<int, 8> metis{};         // first word not 0: the other seven are used
+    Matching matching = Matching::none; // general types: any value but none matches rows to columns
+    bool scaling = false;               // apply the scaling that the matching finds
+    int caller_order = 0;               // > 0: perm is the order; < 0: the order is returned there
+    int widest_supernode = 80;          // columns
+    int partial_solve = 0;              // 1, 2: only the equations marked in perm are solved for
+    int schur = 0;                      // trailing equations that are kept apart
+    int block = 0;                      // > 1: equations come in blocks of this size
+    int dense_tail = 0;                 // trailing equations that stay out of the ordering
+    bool exact = false;
+};
+
+} // namespace vx

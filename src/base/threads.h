@@ -1,0 +1,92 @@
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <exception>
+#include <limits>
+#include <memory>
+#include <mutex>
+
+#include <omp.h>
+
+namespace vx {
+
+/// The threads that a region may use: those planned by the analysis, if the caller's OpenMP settings still grant them.
+inline int team_size(int planned) { return std::max(1, std::min(planned, omp_get_max_threads())); }
+
+/// While this object lives, BLAS called by the current thread works on that thread alone. Outside a parallel region the BLAS
+/// would spread even tiny products over all cores. Needed in every thread of a region too: a region of one thread does not
+/// count as parallel. The setting belongs to the thread; the rest of the process does not notice.
+class SerialBlas {
+public:
+    SerialBlas() : before_(omp_get_max_threads()) { omp_set_num_threads(1); }
+    ~SerialBlas() { omp_set_num_threads(before_); }
+    SerialBlas(const SerialBlas&) = delete;
+    SerialBlas& operator=(const SerialBlas&) = delete;
+
+private:
+    int before_;
+};
+
+/// One flag per item, each raised once. Waiting spins for a moment and then sleeps.
+class Signals {
+public:
+    explicit Signals(std::size_t count) : flags_(new std::atomic<int>[count]())  {}
+
+    bool raised(std::size_t item) const { return flags_[item].load(std::memory_order_acquire) != 0; }
+
+    /// For items that nobody else waits for.
+    void raise_quietly(std::size_t item) { flags_[item].store(1, std::memory_order_release); }
+
+    void raise(std::size_t item)
+    {
+        raise_quietly(item);
+        flags_[item].notify_all();
+    }
+
+    void wait(std::size_t item) const
+    {
+        for (int spin = 0; spin < 2000; ++spin) {
+            if (raised(item)) return;
+            __builtin_ia32_pause();
+        }
+        flags_[item].wait(0, std::memory_order_acquire);
+    }
+
+private:
+    std::unique_ptr<std::atomic<int>[]> flags_;
+};
+
+/// Carries a failure out of a parallel region, which no exception may leave. Of several failures the one with the lowest rank
+/// survives, so that what the caller sees does not depend on timing.
+class FirstFailure {
+public:
+    bool happened() const { return happened_.load(std::memory_order_relaxed); }
+
+    template <class Work> void run(long rank, Work&& work)
+    {
+        try {
+            work();
+        } catch (...) {
+            const std::lock_guard lock(mutex_);
+            if (rank < rank_) {
+                rank_ = rank;
+                error_ = std::current_exception();
+            }
+            happened_ = true;
+        }
+    }
+
+    void rethrow() const
+    {
+        if (error_) std::rethrow_exception(error_);
+    }
+
+private:
+    std::mutex mutex_;
+    std::atomic<bool> happened_{false};
+    long rank_ = std::numeric_limits<long>::max();
+    std::exception_ptr error_;
+};
+
+} // namespace vx

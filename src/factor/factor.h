@@ -1,0 +1,76 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "base/buffer.h"
+#include "base/field.h"
+#include "dense/block.h"
+#include "symbolic/analysis.h"
+
+namespace vx {
+
+/// The options of one factorization. Solves read them here, never from the call that solves.
+struct FactorOptions {
+    int perturbation = 8;       // pivots below 10^-perturbation are replaced; 0: only zeros
+    bool pairs = false;         // symmetric indefinite: Bunch–Kaufman 1×1 and 2×2 pivots, else 1×1 pivots only
+    bool single_precision = false;
+    bool only_marked = false;   // recompute the supernodes whose entries are marked, and their ancestors
+};
+
+/// What a factorization reports about the matrix.
+struct Summary {
+    int perturbed = 0;              // pivots that were replaced
+    int positive = 0, negative = 0; // real symmetric types only
+    double log_determinant = 0;     // of the modulus, for the caller's own matrix
+    double phase = 0;               // of the determinant, complex types
+    std::int64_t schur_entries = 0;
+};
+
+/// The numerical factor of one matrix number. Solves only read it, so threads may share it.
+///
+/// Interchanges are recorded as LAPACK does, from 1 and relative to the supernode, negative for 2×2 pivots. Bunch–Kaufman
+/// interchanges leave earlier columns of L alone; all others move whole rows.
+struct Factor {
+    enum class Holds { nothing, factor, inverse };
+
+    Holds holds = Holds::nothing;
+    MatrixType type = MatrixType::real_general;
+    FactorOptions options;
+    Summary summary;
+
+    std::vector<int> row_pivot;             // by factor column; empty for Cholesky
+    std::vector<int> column_pivot;          // general types: columns are interchanged too
+    std::vector<int> perturbed;             // by supernode
+    std::shared_ptr<const Scaling> scaling; // the one that was applied; null: none
+
+    Buffer<std::byte> lower, upper;         // values in the factor's own precision, laid out by the Analysis
+
+    /// The block of L of a supernode: all its rows, its own columns on top.
+    template <class T> Block<T> lower_block(const Analysis& a, int s) { return {at<T>(lower, a.lower_start[s]), a.height(s), a.width(s), a.height(s)}; }
+    template <class T> Block<const T> lower_block(const Analysis& a, int s) const { return {at<T>(lower, a.lower_start[s]), a.height(s), a.width(s), a.height(s)}; }
+
+    /// The rows of U right of the diagonal block, transposed: the shape of L below it.
+    template <class T> Block<T> upper_block(const Analysis& a, int s) { return {at<T>(upper, a.upper_start[s]), a.below(s), a.width(s), a.below(s)}; }
+    template <class T> Block<const T> upper_block(const Analysis& a, int s) const { return {at<T>(upper, a.upper_start[s]), a.below(s), a.width(s), a.below(s)}; }
+
+private:
+    template <class T> static T* at(Buffer<std::byte>& b, std::int64_t k) { return reinterpret_cast<T*>(b.data()) + k; }
+    template <class T> static const T* at(const Buffer<std::byte>& b, std::int64_t k) { return reinterpret_cast<const T*>(b.data()) + k; }
+};
+
+/// One factorization to be done.
+struct Job {
+    const Analysis& analysis;
+    Matrix matrix;
+    FactorOptions options;
+    std::shared_ptr<const Scaling> scaling; // null: none
+    int* marks = nullptr;                   // one word an entry, not 0: changed; cleared when done. Null: no marks
+    int threads = 1;
+};
+
+/// Fills factor, reusing its memory. On failure the factor holds nothing and a Failure is thrown.
+void factorize(const Job& job, Factor& factor);
+
+} // namespace vx

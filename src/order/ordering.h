@@ -1,0 +1,29 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "base/plan.h"
+#include "sparse/rows.h"
+
+namespace vx {
+
+/// A fill-reducing order of a graph.
+struct Ordering {
+    std::vector<int> perm;          // perm[k]: the vertex at position k
+    std::vector<Range> domains;     // leaf parts of a dissection, as positions: no edge joins two of them. Empty: not told
+};
+
+struct OrderingOptions {
+    Plan::Method method = Plan::Method::dissection;
+    bool parallel = false;          // dissection on all threads
+    int domains = 1;                // wanted leaf parts
+    int threads = 1;
+    std::array<int, 8> metis{};     // see Plan
+};
+
+/// Orders a symmetric graph without loops. weight: how many equations each vertex stands for; empty: one each.
+/// Throws Failure, never returns an incomplete order.
+Ordering order(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options);
+
+} // namespace vx

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "base/plan.h"
+#include "sparse/rows.h"
+
+namespace vx {
+
+/// Entry (i, j) of the caller's matrix counts as row[i] · a(i, j) · column[j]. Symmetric types: both vectors are the same.
+struct Scaling {
+    std::vector<double> row, column;
+};
+
+/// What the values say about the order of elimination. Each part is empty when the plan does not ask for it.
+struct Preprocessing {
+    std::vector<int> matched_row;           // general types: the row that gives column j its diagonal entry
+    std::vector<int> partner;               // symmetric indefinite types: the other equation of a 2×2 pivot, or i itself
+    std::shared_ptr<const Scaling> scaling;
+};
+
+/// Finds the heaviest matching of the leading block (without Schur equations) and, for symmetric types, its 1×1 and 2×2 pivots.
+Preprocessing preprocess(const Matrix& matrix, const Plan& plan);
+
+/// The scaling for new values under the same plan; null when it has none.
+std::shared_ptr<const Scaling> rescale(const Matrix& matrix, const Plan& plan);
+
+/// The upper triangle `rows`, enlarged so that both equations of every 2×2 pivot have the same neighbours.
+Pattern pad_pairs(const Rows& rows, const std::vector<int>& partner);
+
+} // namespace vx

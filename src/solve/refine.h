@@ -1,0 +1,23 @@
+#pragma once
+
+#include "solve/solve.h"
+
+namespace vx {
+
+struct RefineOptions {
+    int steps = 0;              // at most |steps|; 0: two when pivots were perturbed; -99: none
+    bool trace = false;         // print a line a step
+};
+
+struct RefineResult {
+    int steps = 0;
+    int status = 0;             // what callers find in their output parameter
+    double residual = 0;        // relative, of the solution before its last correction
+    bool diverged = false;      // stagnated far from a solution
+};
+
+/// Solves and then improves x until the residual stops falling.
+RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& solve,
+                           const RefineOptions& options, int columns, const double* b, double* x);
+
+} // namespace vx

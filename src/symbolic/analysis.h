@@ -1,0 +1,102 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "base/plan.h"
+#include "order/preprocess.h"
+#include "sparse/rows.h"
+
+namespace vx {
+
+/// Where the entries of the caller's matrix go in the factor.
+///
+/// L holds, for each factor column, the entries on and below the diagonal of the permuted matrix and those above it that lie
+/// inside the diagonal block of their supernode. U (types without symmetric storage) holds the remaining ones by factor row.
+struct InputMap {
+    struct Part {
+        std::vector<int> first;     // n+1: factor column (U: factor row) j owns the items first[j] .. first[j+1]-1
+        std::vector<int> entry;     // number of the entry in the caller's arrays, from 0
+        std::vector<int> place;     // position in rows(s) of its factor row (U: factor column); ~position when the caller
+                                    // stores the mirrored entry, which Hermitian types conjugate
+    };
+    Part lower, upper;
+};
+
+/// A supernode whose columns update another one.
+struct Source {
+    int supernode;
+    int first;      // position in its rows() of the first row inside the target's columns
+    int count;      // how many of its rows lie there
+};
+
+/// The structure of the factor. Built once by analyse(), const from then on, shared by copied handles.
+///
+/// A supernode s is a run of columns with the same rows below them. Its block in L is stored by columns, all rows(s) long,
+/// the square of its own columns on top; what lies below that square has a twin in U, stored transposed in the same shape:
+///
+///     columns 0 1 | 2 | 3 4 5        rows(0) = 0 1 3     L of supernode 0:  a a     U of supernode 0:  u u
+///           0  a a . u . .           rows(1) = 2 5                          a a       (2 columns,
+///           1  a a . u . .           rows(2) = 3 4 5                        l l        1 row)
+///           2  . . b . . u
+///           3  l l . c c c                     first_column = 0 2 3 6
+///           4  . . . c c c
+///           5  . . l c c c
+struct Analysis {
+    Plan plan;
+    int n = 0;
+    int entries = 0;                        // of the caller's matrix
+
+    // Equations. Factor position k stands for the caller's column perm[k] and for row row_of(perm[k]).
+    std::vector<int> perm;
+    std::vector<int> position;              // the inverse of perm
+    int marked = 0;                         // equations that partial solves are about; they stand last
+    std::vector<int> matched_row;           // by column, general types with matching; empty: every row stays
+    std::shared_ptr<const Scaling> scaling; // null: none
+
+    // Supernodes
+    std::vector<int> first_column;          // supernodes()+1
+    std::vector<int> supernode_of;          // by column
+    std::vector<int> parent;                // -1 at roots; always larger than the child
+    std::vector<std::int64_t> row_start;    // supernodes()+1, into row_index
+    std::vector<int> row_index;
+    std::vector<std::int64_t> lower_start;  // supernodes()+1, positions of the blocks among the values of L
+    std::vector<std::int64_t> upper_start;  // the same for U; all 0 for symmetric types
+
+    InputMap input;
+    std::vector<std::int64_t> source_start; // supernodes()+1, into sources
+    std::vector<Source> sources;            // of each target, ascending
+
+    std::vector<Range> domains;             // leaf domains of the dissection, as supernodes; at least one
+    double operations = 0;                  // of one factorization
+    std::vector<double> work;               // operations by supernode, its updates included
+    std::size_t peak_bytes = 0;             // the most that the analysis held at one time
+
+    int supernodes() const { return int(first_column.size()) - 1; }
+    int first(int s) const { return first_column[s]; }
+    int width(int s) const { return first_column[s + 1] - first_column[s]; }
+    int height(int s) const { return int(row_start[s + 1] - row_start[s]); }
+    int below(int s) const { return height(s) - width(s); }
+    std::span<const int> rows(int s) const { return {row_index.data() + row_start[s], std::size_t(height(s))}; }
+    std::span<const Source> sources_of(int s) const
+    {
+        return {sources.data() + source_start[s], std::size_t(source_start[s + 1] - source_start[s])};
+    }
+
+    int row_of(int column) const { return matched_row.empty() ? column : matched_row[column]; }
+
+    /// Belongs to the trailing block that is not factorized.
+    bool is_schur(int s) const { return first_column[s + 1] > n - plan.schur; }
+
+    std::int64_t lower_values() const { return lower_start.back(); }
+    std::int64_t upper_values() const { return upper_start.back(); }
+    std::size_t bytes() const;
+};
+
+/// Builds the structure for a matrix; its values matter only when rows are matched. With plan.caller_order > 0 or a partial
+/// solve, perm (numbered from 1) is read; with caller_order < 0 the order is returned there.
+std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, int* perm);
+
+} // namespace vx

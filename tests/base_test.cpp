@@ -1,0 +1,50 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "base/buffer.h"
+#include "base/error.h"
+#include "base/threads.h"
+
+using namespace vx;
+
+TEST(Buffer, RefusesSizesThatCannotExist)
+{
+    EXPECT_THROW(Buffer<double>(std::size_t(-1) / 4), std::bad_alloc);
+    EXPECT_EQ(Buffer<double>(0).data(), nullptr);
+    EXPECT_EQ(reinterpret_cast<std::uintptr_t>(Buffer<char>(3).data()) % 64, 0u);
+}
+
+TEST(FirstFailure, LowestRankSurvivesWhateverTheOrder)
+{
+    FirstFailure failure;
+    #pragma omp parallel for num_threads(4)
+    for (int i = 9; i > 2; --i) failure.run(i, [&] { throw Failure(ErrorClass::numerical, i); });
+    try {
+        failure.rethrow();
+        FAIL() << "nothing thrown";
+    } catch (const Failure& f) {
+        EXPECT_EQ(f.detail, 3);
+    }
+}
+
+TEST(Signals, SleepersAreWoken)
+{
+    Signals signals(2);
+    std::thread sleeper([&] { signals.wait(0); signals.raise(1); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    signals.raise(0);
+    signals.wait(1);
+    sleeper.join();
+    EXPECT_TRUE(signals.raised(1));
+}
+
+TEST(SerialBlas, RestoresTheCallersThreads)
+{
+    const int before = omp_get_max_threads();
+    {
+        const SerialBlas guard;
+        EXPECT_EQ(omp_get_max_threads(), 1);
+    }
+    EXPECT_EQ(omp_get_max_threads(), before);
+}

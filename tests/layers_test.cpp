@@ -1,0 +1,28 @@
+// Every folder of src/ may include itself and the folders below it.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <regex>
+
+TEST(Layers, IncludeOnlyDownwards)
+{
+    const std::vector<std::string> layers = {"base", "sparse", "order", "symbolic", "dense", "factor", "solve", "inverse", "api"};
+    const auto level = [&](const std::string& name) { return std::find(layers.begin(), layers.end(), name) - layers.begin(); };
+    const std::regex include("#include \"(\\w+)/.*\"");
+    int seen = 0;
+    for (const auto& file : std::filesystem::recursive_directory_iterator(SOURCE_DIR)) {
+        if (file.path().extension() != ".h" && file.path().extension() != ".cpp") continue;
+        const std::string own = file.path().parent_path().filename();
+        std::ifstream in(file.path());
+        std::smatch found;
+        for (std::string line; std::getline(in, line);)
+            if (std::regex_match(line, found, include)) {
+                EXPECT_LE(level(found[1]), level(own)) << file.path() << " includes " << found[1];
+                ++seen;
+            }
+    }
+    EXPECT_GT(seen, 10);
+}

@@ -1,0 +1,149 @@
+#include "support/problem.h"
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+namespace vx::test {
+
+void Problem::add(int column, Complex value)
+{
+    ja.push_back(column + 1);
+    a.push_back(value.real());
+    if (is_complex()) a.push_back(value.imag());
+}
+
+void Problem::end_row()
+{
+    ia.push_back(entries() + 1);
+    ++n;
+}
+
+std::vector<double> Problem::times(const std::vector<double>& x, bool transposed) const
+{
+    const std::size_t size = std::size_t(n) * parts();
+    std::vector<double> y(x.size(), 0.0);
+    for (std::size_t from = 0; from < x.size(); from += size) {
+        const auto load = [&](int i) { return is_complex() ? Complex(x[from + 2 * i], x[from + 2 * i + 1]) : Complex(x[from + i]); };
+        const auto add = [&](int i, Complex v) {
+            y[from + std::size_t(i) * parts()] += v.real();
+            if (is_complex()) y[from + 2 * i + 1] += v.imag();
+        };
+        for (int i = 0; i < n; ++i)
+            for (int k = ia[i] - 1; k < ia[i + 1] - 1; ++k) {
+                const int j = ja[k] - 1;
+                const Complex v = value(k);
+                const Complex mirrored = is_hermitian() ? std::conj(v) : v;
+                if (is_triangle()) {
+                    add(i, (transposed ? mirrored : v) * load(j));
+                    if (i != j) add(j, (transposed ? v : mirrored) * load(i));
+                } else if (transposed) {
+                    add(j, v * load(i));
+                } else {
+                    add(i, v * load(j));
+                }
+            }
+    }
+    return y;
+}
+
+Problem from_entries(int type, int n, std::vector<Entry> entries)
+{
+    std::sort(entries.begin(), entries.end(),
+              [](const Entry& a, const Entry& b) { return std::pair(a.row, a.column) < std::pair(b.row, b.column); });
+    Problem p;
+    p.type = type;
+    auto next = entries.begin();
+    for (int i = 0; i < n; ++i) {
+        for (; next != entries.end() && next->row == i; ++next)
+            if (!p.is_triangle() || next->column >= i) p.add(next->column, next->value);
+        p.end_row();
+    }
+    return p;
+}
+
+Problem dense(int type, int n, const std::vector<Complex>& values)
+{
+    std::vector<Entry> entries;
+    for (int i = 0; i < n; ++i)
+        for (int j = 0; j < n; ++j) entries.push_back({i, j, values[std::size_t(i) * n + j]});
+    return from_entries(type, n, std::move(entries));
+}
+
+namespace {
+
+template <class Value> Problem make_grid(int type, int nx, int ny, int nz, Value value)
+{
+    Problem p;
+    p.type = type;
+    const auto vertex = [&](int x, int y, int z) { return (x * ny + y) * nz + z; };
+    for (int x = 0; x < nx; ++x)
+        for (int y = 0; y < ny; ++y)
+            for (int z = 0; z < nz; ++z) {
+                const int i = vertex(x, y, z);
+                const auto add = [&](bool inside, int j) {
+                    if (inside && (!p.is_triangle() || j >= i)) p.add(j, value(i, j));
+                };
+                add(x > 0, i - ny * nz);
+                add(y > 0, i - nz);
+                add(z > 0, i - 1);
+                add(true, i);
+                add(z < nz - 1, i + 1);
+                add(y < ny - 1, i + nz);
+                add(x < nx - 1, i + ny * nz);
+                p.end_row();
+            }
+    return p;
+}
+
+} // namespace
+
+Problem grid(int type, int nx, int ny, int nz, double diagonal)
+{
+    return make_grid(type, nx, ny, nz, [&](int i, int j) { return Complex(i == j ? diagonal : -1.0); });
+}
+
+Problem random_grid(int type, int nx, int ny, int nz, double diagonal, unsigned seed)
+{
+    std::mt19937 random(seed);
+    const auto number = [&] { return random() / 2147483647.5 - 1.0; };      // the same on every platform
+    Problem kind;
+    kind.type = type;
+    return make_grid(type, nx, ny, nz, [&](int i, int j) {
+        const double u = number(), v = number();
+        if (i != j) return kind.is_complex() ? Complex(u, v) / std::sqrt(2.0) : Complex(u);
+        if (type == 2 || type == 4) return Complex(diagonal);
+        if (kind.is_complex() && !kind.is_hermitian()) return std::polar(diagonal, 3.14159 * u);
+        return Complex(u < 0 ? -diagonal : diagonal);
+    });
+}
+
+double residual(const Problem& p, const std::vector<double>& x, const std::vector<double>& b, bool transposed)
+{
+    const std::vector<double> y = p.times(x, transposed);
+    double largest = 0, norm = 0;
+    for (const double v : p.a) norm = std::max(norm, std::abs(v));
+    const std::size_t size = std::size_t(p.n) * p.parts();
+    for (std::size_t from = 0; from < b.size(); from += size) {
+        double r = 0, xn = 0, bn = 0;
+        for (std::size_t i = from; i < from + size; ++i) {
+            const double d = std::abs(b[i] - y[i]);
+            if (!(d <= r)) r = d;                                           // a NaN stays
+            xn = std::max(xn, std::abs(x[i]));
+            bn = std::max(bn, std::abs(b[i]));
+        }
+        const double relative = r == 0 ? 0 : r / (norm * xn + bn);
+        if (!(relative <= largest)) largest = relative;
+    }
+    return largest;
+}
+
+std::vector<double> random_vector(std::size_t count, unsigned seed)
+{
+    std::mt19937 random(seed);
+    std::vector<double> x(count);
+    for (double& v : x) v = random() / 2147483647.5 - 1.0;
+    return x;
+}
+
+} // namespace vx::test
