@@ -2,9 +2,8 @@
 
 #include <algorithm>
 
+#include "api/export.h"
 #include "vextral.h"
-
-#define EXPORT __attribute__((visibility("default")))
 
 extern "C" EXPORT void vextralinit(void* pt, const int*, const int*, int*, double*, int* error)
 {

@@ -1,0 +1,9 @@
+#pragma once
+
+/// For short functions whose loops take much of the time: compiled for several generations of processors, the best one is
+/// chosen when the library is loaded. May stand on templates; what they call must be inlined to profit.
+#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#define VECTORIZED __attribute__((target_clones("arch=x86-64-v4", "arch=x86-64-v3", "default")))
+#else
+#define VECTORIZED
+#endif
