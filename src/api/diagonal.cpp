@@ -1,0 +1,78 @@
+// Systems whose matrix has one entry in each row and column, as services of their own.
+
+#include <algorithm>
+#include <new>
+
+#include "api/export.h"
+#include "solve/diagonal.h"
+#include "vextral_services.h"
+
+namespace vx {
+
+namespace {
+
+/// The checks may need memory when columns are interchanged. Without it no row can be accepted.
+DiagonalCheck checked(const Matrix& matrix)
+{
+    try {
+        return check_diagonal(matrix);
+    } catch (const std::bad_alloc&) {
+        return {.error = 1};
+    }
+}
+
+DiagonalCheck solve(const Matrix& matrix, int columns, double* b, double* x, bool overwrite, bool only_check)
+{
+    const DiagonalCheck check = checked(matrix);
+    if (check.error != 0 || only_check) return check;
+    solve_diagonal(matrix, false, columns, b, x);
+    if (overwrite) std::copy_n(x, std::size_t(matrix.rows.n) * columns * (is_complex(matrix.type) ? 2 : 1), b);
+    return check;
+}
+
+int invert(const Matrix& matrix, double* values)
+{
+    const DiagonalCheck check = checked(matrix);
+    if (check.error == 0) invert_diagonal(matrix, values);
+    return check.error;
+}
+
+Matrix real(int n, const int* ia, const int* ja, const double* a) { return {MatrixType::real_general, {n, ia, ja, 1}, a}; }
+Matrix complex(int n, const int* ia, const int* ja, const double* a) { return {MatrixType::complex_general, {n, ia, ja, 1}, a}; }
+
+} // namespace
+
+} // namespace vx
+
+extern "C" {
+
+EXPORT void diag_vextral_(const int* n, const int* nrhs, const int* ia, const int* ja, const double* a, double* b, double* x,
+                          int* error, const int* overwrite, const int* solve, int* positive, int* negative,
+                          double* log_determinant)
+{
+    const vx::DiagonalCheck check = vx::solve(vx::real(*n, ia, ja, a), *nrhs, b, x, *overwrite == 1, *solve != 1);
+    *error = check.error;
+    *positive = check.positive;
+    *negative = check.negative;
+    *log_determinant = check.log_determinant;
+}
+
+EXPORT void c_diag_vextral_(const int* n, const int* nrhs, const int* ia, const int* ja, const double* a, double* b, double* x,
+                            int* error, const int* overwrite, const int* solve)
+{
+    *error = vx::solve(vx::complex(*n, ia, ja, a), *nrhs, b, x, *overwrite == 1, *solve != 1).error;
+}
+
+EXPORT void diag_vextral_inv_(const int* n, const int*, const int* ia, const int* ja, double* a, const double*, const double*,
+                              int* error)
+{
+    *error = vx::invert(vx::real(*n, ia, ja, a), a);
+}
+
+EXPORT void c_diag_vextral_inv_(const int* n, const int*, const int* ia, const int* ja, double* a, const double*, const double*,
+                                int* error, const int*, const int*)
+{
+    *error = vx::invert(vx::complex(*n, ia, ja, a), a);
+}
+
+} // extern "C"

@@ -1,0 +1,106 @@
+#include "solve/diagonal.h"
+
+#include <cmath>
+#include <cstddef>
+#include <vector>
+
+#include "base/field.h"
+
+namespace vx {
+
+namespace {
+
+/// Remembers the columns that were seen. Costs no memory as long as they all lie on the diagonal.
+class Columns {
+public:
+    explicit Columns(int n) : n_(n) {}
+
+    /// Rows come in ascending order. False: the column does not exist or had its entry already.
+    bool take(int row, int column)
+    {
+        if (seen_.empty()) {
+            if (row == column) return true;
+            seen_.assign(n_, false);
+            for (int i = 0; i < row; ++i) seen_[i] = true;
+        }
+        if (column < 0 || column >= n_ || seen_[column]) return false;
+        return seen_[column] = true;
+    }
+
+private:
+    int n_;
+    std::vector<bool> seen_;
+};
+
+template <class T> DiagonalCheck check(const Matrix& matrix)
+{
+    const Rows& rows = matrix.rows;
+    const T* values = reinterpret_cast<const T*>(matrix.values);
+    DiagonalCheck result;
+    Columns columns(rows.n);
+    for (int i = 0; i < rows.n; ++i) {
+        const bool alone = rows.first(i) == i && rows.end(i) == i + 1;
+        if (!alone || (is_symmetric(matrix.type) && rows.column(i) != i) || !columns.take(i, rows.column(i))) {
+            result.error = i + 1;
+            return result;
+        }
+        if (values[i] == T(0)) {
+            result.error = -(i + 1);
+            return result;
+        }
+        result.log_determinant += std::log(std::abs(values[i]));
+        if constexpr (!is_complex_value<T>) ++(values[i] > 0 ? result.positive : result.negative);
+    }
+    return result;
+}
+
+template <class T> void solve(const Matrix& matrix, bool transposed, int columns, const double* right_sides, double* solutions)
+{
+    const Rows& rows = matrix.rows;
+    const T* values = reinterpret_cast<const T*>(matrix.values);
+    #pragma omp parallel if (std::ptrdiff_t(rows.n) * columns > 20000)
+    for (int k = 0; k < columns; ++k) {
+        const T* b = reinterpret_cast<const T*>(right_sides) + std::ptrdiff_t(k) * rows.n;
+        T* x = reinterpret_cast<T*>(solutions) + std::ptrdiff_t(k) * rows.n;
+        #pragma omp for schedule(static) nowait
+        for (int i = 0; i < rows.n; ++i) {
+            const int j = rows.column(i);
+            if (transposed) x[i] = b[j] / values[i];
+            else x[j] = b[i] / values[i];
+        }
+    }
+}
+
+/// The inverse has its entry of column i in row j = column(i). The matrix stores that place only when row j's column is i.
+template <class T> void invert(const Rows& rows, T* values)
+{
+    for (int i = 0; i < rows.n; ++i) {
+        const int j = rows.column(i);
+        if (rows.column(j) != i) {
+            values[i] = 0;
+        } else if (i <= j) {
+            const T here = values[i], there = values[j];
+            values[i] = T(1) / there;
+            values[j] = T(1) / here;
+        }
+    }
+}
+
+} // namespace
+
+DiagonalCheck check_diagonal(const Matrix& matrix)
+{
+    return is_complex(matrix.type) ? check<Complex>(matrix) : check<double>(matrix);
+}
+
+void solve_diagonal(const Matrix& matrix, bool transposed, int columns, const double* b, double* x)
+{
+    is_complex(matrix.type) ? solve<Complex>(matrix, transposed, columns, b, x) : solve<double>(matrix, transposed, columns, b, x);
+}
+
+void invert_diagonal(const Matrix& matrix, double* values)
+{
+    is_complex(matrix.type) ? invert(matrix.rows, reinterpret_cast<Complex*>(values)) : invert(matrix.rows, values);
+}
+
+} // namespace vx

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "sparse/rows.h"
+
+namespace vx {
+
+/// What one look at a matrix with as many entries as rows tells.
+struct DiagonalCheck {
+    int error = 0;                      // 0: one entry in each row and column, none of them 0. i: row i, from 1, breaks this
+                                        // structure; -i: its value is 0
+    int positive = 0, negative = 0;     // real values up to the failing row
+    double log_determinant = 0;         // of the modulus, also up to there
+};
+
+/// Tells whether the matrix can be solved without a factorization: a diagonal or, for the types that store both triangles, a
+/// diagonal with its columns interchanged.
+DiagonalCheck check_diagonal(const Matrix& matrix);
+
+/// x := A⁻¹ · b or A⁻ᵀ · b for a matrix that passed the check. b may be x when the columns are not interchanged.
+void solve_diagonal(const Matrix& matrix, bool transposed, int columns, const double* b, double* x);
+
+/// Replaces the values of a matrix that passed the check by those of its inverse at the same places.
+void invert_diagonal(const Matrix& matrix, double* values);
+
+} // namespace vx
