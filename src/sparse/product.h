@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstddef>
+#include <vector>
+
+#include "base/buffer.h"
+#include "sparse/rows.h"
+
+namespace vx {
+
+/// Rows whose entries add to other rows of a result.
+struct RowPart {
+    int first, end;
+    int low, high;          // the rows they add to: low .. high-1
+    std::size_t sums;       // where the part's own sums begin
+};
+
+/// Multiplies with a sparse matrix on several threads. The results have the same bits for every number of threads.
+///
+/// Full rows are gathered, each by one thread. Where entries add to other rows (triangles, transposed products), the rows are cut
+/// into a fixed number of parts with sums of their own, which are then added up in order. Made once for many products with the
+/// same matrix, whose values may change meanwhile; one object serves one thread at a time.
+class Product {
+public:
+    /// The transposition is not conjugated; symmetric and Hermitian types ignore it.
+    Product(const Matrix& matrix, bool transposed, int threads);
+
+    /// y := op(A) · x for `columns` vectors of n values each, complex ones as pairs. y must not overlap x.
+    void multiply(int columns, const double* x, double* y) { apply(columns, x, nullptr, y); }
+
+    /// r := b - op(A) · x. r may be b.
+    void residual(int columns, const double* x, const double* b, double* r) { apply(columns, x, b, r); }
+
+private:
+    void apply(int columns, const double* x, const double* b, double* y);
+    template <class F> void apply_as(int columns, const double* x, const double* b, double* y);
+    template <class F, int Width> void apply_group(const typename F::Value* x, const typename F::Value* b, typename F::Value* y);
+
+    Matrix matrix_;
+    int threads_;
+    std::vector<RowPart> parts_;    // none: rows are gathered
+    std::size_t sums_ = 0;          // of all parts, for one column
+    Scratch scratch_;
+};
+
+} // namespace vx

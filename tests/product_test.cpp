@@ -1,0 +1,71 @@
+// Products with a sparse matrix agree with the plain loop and have the same bits for every number of threads.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "sparse/product.h"
+#include "support/problem.h"
+
+namespace vx::test {
+
+Matrix view(const Problem& p) { return {MatrixType(p.type), {p.n, p.ia.data(), p.ja.data(), 1}, p.a.data()}; }
+
+double largest_difference(const std::vector<double>& x, const std::vector<double>& y)
+{
+    double largest = x.size() == y.size() ? 0 : 1e300;
+    for (std::size_t i = 0; i < x.size(); ++i) largest = std::max(largest, std::abs(x[i] - y[i]));
+    return largest;
+}
+
+/// The grid with a dense last row and column, so that parts reach far.
+Problem arrow_grid(int type, int k)
+{
+    const Problem grid = random_grid(type, k, k, k, 4);
+    std::vector<Entry> entries;
+    for (int i = 0; i < grid.n; ++i)
+        for (int e = grid.ia[i] - 1; e < grid.ia[i + 1] - 1; ++e) entries.push_back({i, grid.ja[e] - 1, grid.value(e)});
+    for (int i = 0; i < grid.n; ++i) {
+        entries.push_back({i, grid.n, 0.5});
+        entries.push_back({grid.n, i, 0.25});
+    }
+    entries.push_back({grid.n, grid.n, 3});
+    return from_entries(type, grid.n + 1, std::move(entries));
+}
+
+TEST(Product, AgreesWithThePlainLoop)
+{
+    for (const int type : {1, 2, -2, 3, 4, -4, 6, 11, 13})
+        for (const int size : {1, 4, 18})           // small ones take one part
+            for (const bool transposed : {false, true}) {
+                SCOPED_TRACE(testing::Message() << "type " << type << " size " << size << " transposed " << transposed);
+                const Problem p = arrow_grid(type, size);
+                const int columns = size == 4 ? 6 : 1;
+                const std::vector<double> x = random_vector(std::size_t(p.n) * p.parts() * columns), b = random_vector(x.size(), 3);
+                const std::vector<double> wanted = p.times(x, transposed && !p.is_triangle());
+                std::vector<double> y(x.size()), r = b, rest(x.size());
+                Product product(view(p), transposed, 8);
+                product.multiply(columns, x.data(), y.data());
+                product.residual(columns, x.data(), r.data(), r.data());
+                std::transform(b.begin(), b.end(), wanted.begin(), rest.begin(), std::minus<>());
+                EXPECT_LT(largest_difference(y, wanted), 1e-12 * p.n);
+                EXPECT_LT(largest_difference(r, rest), 1e-12 * p.n);
+            }
+}
+
+TEST(Product, HasTheSameBitsForEveryTeam)
+{
+    for (const int type : {-2, 11, -4}) {
+        const Problem p = arrow_grid(type, 18);
+        const std::vector<double> x = random_vector(std::size_t(p.n) * p.parts());
+        std::vector<double> alone(x.size()), together(x.size());
+        Product(view(p), true, 1).multiply(1, x.data(), alone.data());
+        for (const int threads : {2, 3, 8}) {
+            Product(view(p), true, threads).multiply(1, x.data(), together.data());
+            EXPECT_EQ(alone, together) << "type " << type << ", " << threads << " threads";
+        }
+    }
+}
+
+} // namespace vx::test
