@@ -1,0 +1,87 @@
+// The vector routines that callers see.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdint>
+#include <numeric>
+#include <vector>
+
+#include <omp.h>
+
+#include "vextral_services.h"
+
+using Values = std::vector<double>;
+
+TEST(Vectors, Combine)
+{
+    const Values x0 = {1, 2}, y0 = {10, 20};
+    struct Case {
+        const char* name;
+        void (*run)(const int* n, double* x, double* y);
+        Values x, y;
+    } cases[] = {
+        {"clear", [](const int* n, double* x, double*) { pvclrr_(n, x); }, {0, 0}, {10, 20}},
+        {"copy", [](const int* n, double* x, double* y) { pvmovxy_(n, x, y); }, {1, 2}, {1, 2}},
+        {"y + 2x", [](const int* n, double* x, double* y) { const double two = 2; pvrmxay_(n, &two, x, y); }, {1, 2}, {12, 24}},
+        {"x = y + 2x", [](const int* n, double* x, double* y) { const double two = 2; pvrxayx_(n, &two, x, y); }, {12, 24}, {10, 20}},
+        {"x + y", [](const int* n, double* x, double* y) { pvaxyrz_(n, x, y, y); }, {1, 2}, {11, 22}},
+        {"y + x", [](const int* n, double* x, double* y) { pvaxyry_(n, x, y); }, {1, 2}, {11, 22}},
+        {"y - x", [](const int* n, double* x, double* y) { pvsxyry_(n, x, y); }, {1, 2}, {9, 18}},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        for (const int n : {2, 0, -1}) {
+            Values x = x0, y = y0;
+            c.run(&n, x.data(), y.data());
+            EXPECT_EQ(x, n == 2 ? c.x : x0);
+            EXPECT_EQ(y, n == 2 ? c.y : y0);
+        }
+    }
+}
+
+TEST(Vectors, CopyEveryElementOfEachWidth)
+{
+    const int n = 100003;
+    const std::int64_t long_n = n;
+    std::vector<int> from(n), to(n);
+    std::vector<std::int64_t> from_8(n), to_8(n);
+    std::iota(from.begin(), from.end(), 5);
+    std::iota(from_8.begin(), from_8.end(), std::int64_t(1) << 40);
+    pi4movxy_(&n, from.data(), to.data());
+    EXPECT_EQ(from, to);
+    pimovxy_(&n, from_8.data(), to_8.data());
+    EXPECT_EQ(from_8, to_8);
+    pvclri_(&n, to.data());
+    EXPECT_EQ(to, std::vector<int>(n));
+    pj4movxy_(&long_n, from.data(), to.data());
+    EXPECT_EQ(from, to);
+}
+
+TEST(Vectors, SumsDoNotDependOnTheTeam)
+{
+    const int n = 200000;
+    Values x(2 * n);
+    for (int i = 0; i < 2 * n; ++i) x[i] = 1.0 / (i + 1);
+    const int before = omp_get_max_threads();
+    Values norms, moduli;
+    for (const int threads : {1, 3, 8}) {
+        omp_set_num_threads(threads);
+        norms.push_back(pvnorm2_(&n, x.data()));
+        Values zero(2 * n);
+        double sum = -1;
+        c_sum16_32_(&n, x.data(), zero.data(), &sum);
+        EXPECT_EQ(zero, x);
+        moduli.push_back(sum);
+    }
+    omp_set_num_threads(before);
+    EXPECT_EQ(norms, Values(3, norms[0]));
+    EXPECT_EQ(moduli, Values(3, moduli[0]));
+    EXPECT_NEAR(norms[0], 1.6449290668607264, 1e-12);
+
+    const int two = 2, none = 0;
+    const Values v = {3, 4}, w = {1, 2};
+    EXPECT_EQ(pvnorm2_(&two, v.data()), 25);
+    EXPECT_EQ(pdscap1_(&two, v.data(), w.data()), 11);
+    EXPECT_EQ(pvnorm2_(&none, v.data()), 0);
+}
