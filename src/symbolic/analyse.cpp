@@ -1,19 +1,56 @@
-#include "base/error.h"
-#include "symbolic/analysis.h"
-#include "symbolic/schedule.h"
+#include "order/preprocess.h"
+#include "sparse/adjacency.h"
+#include "symbolic/elimination_tree.h"
+#include "symbolic/structure.h"
 
 namespace vx {
 
-std::shared_ptr<const Analysis> analyse(const Matrix&, const Plan&, int*)
+namespace {
+
+Pattern adjacency_of(const Matrix& matrix, const Plan& plan, const Preprocessing& found)
 {
-    throw Failure(ErrorClass::internal, 0, "no analysis yet");
+    const bool padded = plan.matching == Plan::Matching::padded_pairs || plan.matching == Plan::Matching::padded_saddle;
+    if (!is_symmetric(plan.type)) return adjacency(matrix.rows, found.matched_row);
+    if (padded && !found.partner.empty()) return adjacency_of_triangle(pad_pairs(matrix.rows, found.partner));
+    return adjacency_of_triangle(matrix.rows);
 }
 
-Schedule cut(const Analysis&, double)
+} // namespace
+
+std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, int* perm)
 {
-    throw Failure(ErrorClass::internal, 0, "no analysis yet");
+    check_pattern(matrix.rows, is_symmetric(plan.type));
+    const Preprocessing found = preprocess(matrix, plan);
+
+    const auto a = std::make_shared<Analysis>();
+    a->plan = plan;
+    a->n = matrix.rows.n;
+    a->entries = matrix.rows.entries();
+    a->matched_row = found.matched_row;
+    if (plan.scaling) a->scaling = found.scaling;
+
+    Pattern graph = adjacency_of(matrix, plan, found);
+    const std::vector<Range> domains = order_equations(*a, graph, found.partner, perm);
+    graph = renumbered(graph, a->perm, a->position);
+    const std::vector<int> parent = elimination_tree(graph);
+    find_supernodes(*a, parent, column_counts(graph, parent));
+    convert_domains(*a, domains);
+    find_rows(*a, graph);
+    find_sources(*a);
+    count_operations(*a);
+    a->input = map_input(*a, matrix.rows);
+
+    if (plan.caller_order < 0)
+        for (int k = 0; k < a->n; ++k) perm[k] = a->perm[k] + 1;
+    return a;
 }
 
-std::size_t Analysis::bytes() const { return 0; }
+std::size_t Analysis::bytes() const
+{
+    const auto sum = [](const auto&... v) { return (0 + ... + (v.capacity() * sizeof(v[0]))); };
+    return sizeof *this + sum(perm, position, matched_row, first_column, supernode_of, parent, row_start, row_index, lower_start,
+                              upper_start, source_start, sources, domains, work, input.lower.first, input.lower.entry,
+                              input.lower.place, input.upper.first, input.upper.entry, input.upper.place);
+}
 
 } // namespace vx

@@ -1,0 +1,125 @@
+#include "sparse/adjacency.h"
+
+#include <limits>
+
+#include "base/error.h"
+
+namespace vx {
+
+namespace {
+
+/// Turns counts into starts: start[i+1] holds the count of i before and the end of i afterwards.
+void accumulate(std::vector<int>& start)
+{
+    std::int64_t sum = 0;
+    for (int& entry : start) {
+        sum += entry;
+        if (sum > std::numeric_limits<int>::max()) throw Failure(ErrorClass::overflow, 0, "the graph has too many edges");
+        entry = int(sum);
+    }
+}
+
+/// By column the rows of its entries, ascending.
+Pattern transposed(const Rows& rows, std::span<const int> row_of)
+{
+    const auto row = [&](int i) { return row_of.empty() ? i : row_of[i]; };
+    Pattern result{rows.n, std::vector<int>(rows.n + 1), std::vector<int>(rows.entries())};
+    for (int p = 0; p < rows.entries(); ++p) ++result.start[rows.column(p) + 1];
+    accumulate(result.start);
+    std::vector<int> next(result.start.begin(), result.start.end() - 1);
+    for (int i = 0; i < rows.n; ++i)
+        for (int p = rows.first(row(i)); p < rows.end(row(i)); ++p) result.index[next[rows.column(p)]++] = i;
+    return result;
+}
+
+} // namespace
+
+void check_pattern(const Rows& rows, bool triangle)
+{
+    const auto refuse = [](int row, const char* why) { throw Failure(ErrorClass::input, row + 1, why); };
+    if (rows.first(0) != 0) refuse(0, "the first row does not start at the first entry");
+    for (int i = 0; i < rows.n; ++i)
+        if (rows.end(i) < rows.first(i)) refuse(i, "a row ends before it starts");
+
+    std::vector<int> seen(rows.n, -1);
+    for (int i = 0; i < rows.n; ++i) {
+        for (int p = rows.first(i); p < rows.end(i); ++p) {
+            const int j = rows.column(p);
+            if (j < 0 || j >= rows.n) refuse(i, "a column index lies outside the matrix");
+            if (triangle && j < i) refuse(i, "an entry lies below the diagonal");
+            if (seen[j] == i) refuse(i, "an entry is repeated");
+            seen[j] = i;
+        }
+    }
+}
+
+Pattern adjacency_of_triangle(const Rows& upper)
+{
+    const int n = upper.n;
+    Pattern graph{n, std::vector<int>(n + 1), {}};
+    for (int i = 0; i < n; ++i) {
+        for (int p = upper.first(i); p < upper.end(i); ++p) {
+            const int j = upper.column(p);
+            if (j == i) continue;
+            ++graph.start[i + 1];
+            ++graph.start[j + 1];
+        }
+    }
+    accumulate(graph.start);
+    graph.index.resize(graph.entries());
+    std::vector<int> next(graph.start.begin(), graph.start.end() - 1);
+    for (int i = 0; i < n; ++i) {
+        for (int p = upper.first(i); p < upper.end(i); ++p) {
+            const int j = upper.column(p);
+            if (j == i) continue;
+            graph.index[next[i]++] = j;
+            graph.index[next[j]++] = i;
+        }
+    }
+    return graph;
+}
+
+Pattern adjacency(const Rows& rows, std::span<const int> row_of)
+{
+    const int n = rows.n;
+    const Pattern columns = transposed(rows, row_of);
+    std::vector<int> seen(n, -1);
+
+    // Calls visit for each neighbour of vertex i once.
+    const auto neighbours = [&](int i, auto&& visit) {
+        const int row = row_of.empty() ? i : row_of[i];
+        seen[i] = i;
+        for (int p = columns.start[i]; p < columns.start[i + 1]; ++p) {
+            const int j = columns.index[p];
+            if (j != i) visit(j);
+            seen[j] = i;
+        }
+        for (int p = rows.first(row); p < rows.end(row); ++p) {
+            const int j = rows.column(p);
+            if (seen[j] != i) visit(j);
+        }
+    };
+
+    Pattern graph{n, std::vector<int>(n + 1), {}};
+    for (int i = 0; i < n; ++i) neighbours(i, [&](int) { ++graph.start[i + 1]; });
+    accumulate(graph.start);
+    graph.index.resize(graph.entries());
+    std::fill(seen.begin(), seen.end(), -1);
+    int next = 0;
+    for (int i = 0; i < n; ++i) neighbours(i, [&](int j) { graph.index[next++] = j; });
+    return graph;
+}
+
+Pattern renumbered(const Pattern& graph, std::span<const int> perm, std::span<const int> position)
+{
+    Pattern result{graph.n, std::vector<int>(graph.n + 1), std::vector<int>(graph.entries())};
+    int next = 0;
+    for (int k = 0; k < graph.n; ++k) {
+        const int v = perm[k];
+        for (int p = graph.start[v]; p < graph.start[v + 1]; ++p) result.index[next++] = position[graph.index[p]];
+        result.start[k + 1] = next;
+    }
+    return result;
+}
+
+} // namespace vx

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <span>
+
+#include "sparse/rows.h"
+
+namespace vx {
+
+/// Throws Failure when the pattern has no meaning: rows that end before they start, indices outside the matrix, repeated
+/// entries, or entries left of the diagonal in a triangle. Unsorted rows and missing diagonal entries are fine.
+void check_pattern(const Rows& rows, bool triangle);
+
+/// The graph of A + Aᵀ without loops; A is given by its upper triangle.
+Pattern adjacency_of_triangle(const Rows& upper);
+
+/// The graph of B + Bᵀ without loops; row i of B is row row_of[i] of A. Empty row_of: B = A.
+Pattern adjacency(const Rows& rows, std::span<const int> row_of = {});
+
+/// The graph with vertex perm[k] renamed to k; position is the inverse of perm.
+Pattern renumbered(const Pattern& graph, std::span<const int> perm, std::span<const int> position);
+
+} // namespace vx

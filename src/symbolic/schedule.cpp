@@ -1,0 +1,99 @@
+#include "symbolic/schedule.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "symbolic/structure.h"
+
+namespace vx {
+
+namespace {
+
+/// Calls visit(target, source) for each update of the factorization, sources ascending.
+template <class Visit> void for_each_update(const Analysis& a, Visit&& visit)
+{
+    for (int s = 0; s < a.supernodes(); ++s) {
+        const auto rows = a.rows(s);
+        for (int k = a.width(s); k < a.height(s);) {
+            const int target = a.supernode_of[rows[k]], end = a.first_column[target + 1], begin = k;
+            while (k < a.height(s) && rows[k] < end) ++k;
+            visit(target, Source{s, begin, k - begin});
+        }
+    }
+}
+
+} // namespace
+
+void find_sources(Analysis& a)
+{
+    a.source_start.assign(a.supernodes() + 1, 0);
+    for_each_update(a, [&](int target, const Source&) { ++a.source_start[target + 1]; });
+    std::partial_sum(a.source_start.begin(), a.source_start.end(), a.source_start.begin());
+    a.sources.resize(a.source_start.back());
+    std::vector<std::int64_t> next(a.source_start);
+    for_each_update(a, [&](int target, const Source& source) { a.sources[next[target]++] = source; });
+}
+
+// A supernode that reaches into the Schur complement gives no updates and is not factorized.
+void count_operations(Analysis& a)
+{
+    const bool symmetric = is_symmetric(a.plan.type);
+    a.work.resize(a.supernodes());
+    for (int s = 0; s < a.supernodes(); ++s) {
+        double work = 0;
+        for (const Source& source : a.sources_of(s)) {
+            if (a.is_schur(source.supernode)) continue;
+            const double rows = a.height(source.supernode) - source.first;
+            const double product = 2.0 * a.width(source.supernode) * source.count;
+            work += product * (symmetric ? rows : 2 * rows - source.count);
+        }
+        if (!a.is_schur(s)) {
+            const double width = a.width(s), below = double(a.below(s)) * width * width;
+            const std::int64_t square = std::int64_t(a.width(s)) * a.width(s), linear = 5 * std::int64_t(a.width(s));
+            work += symmetric ? width * width * width / 3 - double(square / 4) + double(linear / 12) + below
+                              : 2 * width * width * width / 3 - double(square / 2) + double(linear / 6) + 2 * below;
+        }
+        a.work[s] = is_complex(a.plan.type) ? 4 * work : work;
+    }
+    a.operations = std::accumulate(a.work.begin(), a.work.end(), 0.0);
+}
+
+Schedule cut(const Analysis& a, double share)
+{
+    const int count = a.supernodes();
+    std::vector<double> total(a.work);                  // of the subtree
+    for (int s = 0; s < count; ++s)
+        if (a.parent[s] != -1) total[a.parent[s]] += total[s];
+
+    // item[s]: the root of the subtree that s belongs to, -1 above the subtrees.
+    const double most = share * a.operations;
+    std::vector<int> root(count, -1), roots, size(count, 0);
+    for (int s = count - 1; s >= 0; --s) {
+        const int up = a.parent[s];
+        if (up != -1 && root[up] != -1) root[s] = root[up];
+        else if (total[s] <= most) roots.push_back(root[s] = s);
+        if (root[s] != -1) ++size[root[s]];
+    }
+    std::sort(roots.begin(), roots.end(), [&](int x, int y) { return total[x] != total[y] ? total[x] > total[y] : x < y; });
+
+    Schedule schedule;
+    schedule.subtrees = int(roots.size());
+    schedule.first.assign(1, 0);
+    std::vector<int>& next = size;                      // where the next supernode of a subtree goes
+    for (const int s : roots) {
+        schedule.first.push_back(schedule.first.back() + size[s]);
+        next[s] = schedule.first[schedule.first.size() - 2];
+    }
+    int above = schedule.first.back();
+    schedule.order.resize(count);
+    for (int s = 0; s < count; ++s) {
+        if (root[s] != -1) schedule.order[next[root[s]]++] = s;
+        else {
+            schedule.order[above++] = s;
+            schedule.first.push_back(above);
+        }
+    }
+    return schedule;
+}
+
+} // namespace vx

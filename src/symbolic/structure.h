@@ -1,0 +1,29 @@
+#pragma once
+
+#include "symbolic/analysis.h"
+
+// The steps of analyse() once the order is known. Each fills its part of the Analysis from the parts before it.
+
+namespace vx {
+
+/// perm, position and marked. partner: see Preprocessing; perm: what the caller handed in. Returns the leaf domains as positions.
+std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const std::vector<int>& partner, const int* perm);
+
+/// Supernodes: columns j-1 and j share one when j is the parent of j-1 and column j-1 has just the rows of j and its own. None is
+/// wider than the plan allows, none crosses the start of a trailing block.
+void find_supernodes(Analysis& a, const std::vector<int>& parent, const std::vector<int>& count);
+
+/// The rows of each supernode and the places of its blocks. graph: in factor order.
+void find_rows(Analysis& a, const Pattern& graph);
+
+/// The leaf domains as supernodes.
+void convert_domains(Analysis& a, const std::vector<Range>& positions);
+
+/// For each supernode those that update it.
+void find_sources(Analysis& a);
+
+void count_operations(Analysis& a);
+
+InputMap map_input(const Analysis& a, const Rows& rows);
+
+} // namespace vx

@@ -1,0 +1,211 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <numeric>
+#include <random>
+#include <set>
+
+#include "base/error.h"
+#include "support/problem.h"
+#include "symbolic/analysis.h"
+#include "symbolic/schedule.h"
+
+using namespace vx;
+using test::Problem;
+
+namespace {
+
+const int all_types[] = {1, 2, -2, 3, 4, -4, 6, 11, 13};
+
+Matrix matrix_of(const Problem& p) { return {MatrixType(p.type), {p.n, p.ia.data(), p.ja.data(), 1}, p.a.data()}; }
+
+Plan plan_for(int type)
+{
+    Plan plan;
+    plan.type = MatrixType(type);
+    return plan;
+}
+
+std::shared_ptr<const Analysis> analysed(const Problem& p, Plan plan, std::vector<int> order)
+{
+    plan.caller_order = 1;
+    return analyse(matrix_of(p), plan, order.data());
+}
+
+std::vector<int> natural_order(int n)
+{
+    std::vector<int> order(n);
+    std::iota(order.begin(), order.end(), 1);
+    return order;
+}
+
+/// Types 11 and 13 get an unsymmetric pattern, some diagonal entries are missing, rows are unsorted.
+Problem random_pattern(int type, int n, double density, std::mt19937& random)
+{
+    std::bernoulli_distribution there(density), diagonal(0.8);
+    std::vector<test::Entry> entries;
+    for (int i = 0; i < n; ++i) {
+        if (diagonal(random)) entries.push_back({i, i, 4.0});
+        for (int j = 0; j < i; ++j) {
+            const bool upper = there(random), lower = std::abs(type) > 10 ? there(random) : upper;
+            if (upper) entries.push_back({j, i, 1.0});
+            if (lower) entries.push_back({i, j, 1.0});
+        }
+    }
+    Problem p = test::from_entries(type, n, entries);
+    for (int i = 0; i < n; ++i) std::shuffle(p.ja.begin() + p.ia[i] - 1, p.ja.begin() + p.ia[i + 1] - 1, random);
+    return p;
+}
+
+/// The plain twin: L + Lᵀ of the permuted pattern by elimination, column after column.
+std::vector<std::vector<bool>> eliminated(const Problem& p, const Analysis& a)
+{
+    std::vector<std::vector<bool>> full(p.n, std::vector<bool>(p.n));
+    for (int i = 0; i < p.n; ++i)
+        for (int e = p.ia[i] - 1; e < p.ia[i + 1] - 1; ++e) {
+            const int r = a.position[i], c = a.position[p.ja[e] - 1];
+            full[r][c] = full[c][r] = true;
+        }
+    for (int k = 0; k < p.n; ++k) {
+        full[k][k] = true;
+        for (int i = k + 1; i < p.n; ++i)
+            for (int j = k + 1; j < p.n; ++j)
+                if (full[i][k] && full[j][k]) full[i][j] = true;
+    }
+    return full;
+}
+
+void expect_structure(const Problem& p, const Analysis& a)
+{
+    const auto full = eliminated(p, a);
+    std::vector<std::vector<int>> rows(p.n);
+    for (int j = 0; j < p.n; ++j)
+        for (int i = j; i < p.n; ++i)
+            if (full[i][j]) rows[j].push_back(i);
+
+    std::int64_t lower = 0, upper = 0;
+    for (int s = 0; s < a.supernodes(); ++s) {
+        const int first = a.first(s);
+        ASSERT_EQ(std::vector<int>(a.rows(s).begin(), a.rows(s).end()), rows[first]);
+        EXPECT_EQ(a.parent[s], a.below(s) == 0 ? -1 : a.supernode_of[rows[first][a.width(s)]]);
+        EXPECT_EQ(a.lower_start[s], lower);
+        EXPECT_EQ(a.upper_start[s], upper);
+        lower += a.height(s) * a.width(s);
+        if (!p.is_triangle()) upper += a.below(s) * a.width(s);
+
+        for (int j = first; j < first + a.width(s); ++j) EXPECT_EQ(a.supernode_of[j], s);
+        const bool could_join = first > 0 && rows[first - 1].size() == rows[first].size() + 1 && full[first][first - 1];
+        const bool must_start = first == 0 || !could_join || first == p.n - a.plan.schur || first == p.n - a.plan.dense_tail ||
+                                a.width(s - 1) == a.plan.widest_supernode;
+        EXPECT_TRUE(must_start) << "supernodes " << s - 1 << " and " << s << " are one";
+        EXPECT_LE(a.width(s), a.plan.widest_supernode);
+    }
+    EXPECT_EQ(a.lower_values(), lower);
+    EXPECT_EQ(a.upper_values(), upper);
+
+    std::vector<std::vector<std::array<int, 3>>> sources(a.supernodes());
+    for (int s = 0; s < a.supernodes(); ++s)
+        for (int k = a.width(s); k < a.height(s); ++k) {
+            auto& list = sources[a.supernode_of[a.rows(s)[k]]];
+            if (list.empty() || list.back()[0] != s) list.push_back({s, k, 0});
+            ++list.back()[2];
+        }
+    for (int s = 0; s < a.supernodes(); ++s) {
+        std::vector<std::array<int, 3>> found;
+        for (const Source& source : a.sources_of(s)) found.push_back({source.supernode, source.first, source.count});
+        EXPECT_EQ(found, sources[s]);
+    }
+}
+
+/// Every entry has one item, and the item's factor row and column lead back to the entry.
+void expect_input_map(const Problem& p, const Analysis& a)
+{
+    std::vector<int> row_of_entry(p.entries());
+    for (int i = 0; i < p.n; ++i) std::fill(&row_of_entry[0] + p.ia[i] - 1, &row_of_entry[0] + p.ia[i + 1] - 1, i);
+    std::set<int> seen;
+    const auto check = [&](int entry, int row, int column, bool mirrored) {
+        EXPECT_TRUE(seen.insert(entry).second);
+        if (mirrored) std::swap(row, column);
+        EXPECT_EQ(row_of_entry[entry], a.row_of(a.perm[row]));
+        EXPECT_EQ(p.ja[entry] - 1, a.perm[column]);
+    };
+    for (int j = 0; j < p.n; ++j) {
+        const int s = a.supernode_of[j];
+        for (int k = a.input.lower.first[j]; k < a.input.lower.first[j + 1]; ++k) {
+            const int place = a.input.lower.place[k], row = a.rows(s)[place < 0 ? ~place : place];
+            EXPECT_TRUE(row >= j || !p.is_triangle());
+            check(a.input.lower.entry[k], row, j, place < 0);
+        }
+        for (int k = a.input.upper.first[j]; k < a.input.upper.first[j + 1]; ++k) {
+            EXPECT_GE(a.input.upper.place[k], a.width(s));
+            check(a.input.upper.entry[k], j, a.rows(s)[a.input.upper.place[k]], false);
+        }
+    }
+    EXPECT_EQ(int(seen.size()), p.entries());
+}
+
+} // namespace
+
+TEST(Analysis, StructureEqualsDenseElimination)
+{
+    std::mt19937 random(1);
+    for (const int type : all_types) {
+        for (int run = 0; run < 40; ++run) {
+            const int n = 1 + run % 20;
+            const Problem p = random_pattern(type, n, run % 2 ? 0.1 : 0.3, random);
+            Plan plan = plan_for(type);
+            plan.widest_supernode = run % 3 ? 80 : 3;
+            plan.schur = run % 5 == 0 ? n / 3 : 0;
+            plan.dense_tail = run % 7 == 0 ? n / 4 : 0;
+            std::vector<int> order = natural_order(n);
+            std::shuffle(order.begin(), order.end(), random);
+            SCOPED_TRACE(testing::Message() << "type " << type << ", run " << run);
+            const auto a = analysed(p, plan, order);
+            expect_structure(p, *a);
+            expect_input_map(p, *a);
+        }
+    }
+}
+
+TEST(Analysis, CountsOperations)
+{
+    std::vector<test::Complex> ones(144, 1.0);
+    const struct { int type; double operations; } cases[] = {{2, 545}, {-2, 545}, {1, 1090}, {11, 1090}, {6, 4 * 545}, {13, 4 * 1090}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.type);
+        EXPECT_EQ(analysed(test::dense(c.type, 12, ones), plan_for(c.type), natural_order(12))->operations, c.operations);
+    }
+}
+
+TEST(Schedule, ItemsHoldEverySupernodeAfterItsDescendants)
+{
+    const Problem p = test::grid(2, 12, 12, 1, 4);
+    std::vector<int> order = natural_order(p.n);
+    std::shuffle(order.begin(), order.end(), std::mt19937(5));
+    const auto a = analysed(p, plan_for(2), order);
+    for (const double share : {0.0, 0.01, 0.2, 1.0}) {
+        const Schedule schedule = cut(*a, share);
+        std::vector<int> item(a->supernodes(), -1);
+        double before = a->operations;
+        for (int i = 0; i < schedule.items(); ++i) {
+            double work = 0;
+            for (int k = schedule.first[i]; k < schedule.first[i + 1]; ++k) {
+                EXPECT_EQ(item[schedule.order[k]], -1);
+                item[schedule.order[k]] = i;
+                work += a->work[schedule.order[k]];
+                if (k > schedule.first[i]) EXPECT_LT(schedule.order[k - 1], schedule.order[k]);
+            }
+            if (i >= schedule.subtrees) {
+                EXPECT_EQ(schedule.first[i + 1], schedule.first[i] + 1);
+            } else {
+                EXPECT_LE(work, std::min(before, share * a->operations) * (1 + 1e-12));
+            }
+            before = work;
+        }
+        for (int s = 0; s < a->supernodes(); ++s) {
+            ASSERT_GE(item[s], 0);
+            if (a->parent[s] == -1) continue;
+            EXPECT_TRUE(item[a->parent[s]] == item[s] || (item[a->parent[s]] >= schedule.subtrees && item[a->parent[s]] > item[s]));
+        }
+    }
+}
