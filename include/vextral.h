@@ -29,6 +29,28 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
 void vextral(void *pt, const int *maxfct, const int *mnum, const int *mtype, const int *phase, const int *n, double *a, int *ia,
              int *ja, int *perm, const int *nrhs, int *iparm, const int *msglvl, double *b, double *x, int *error, double *dparm);
 
+/* Looks for what the solver does not forgive. Nothing is changed; a fault is described by a line on standard error.
+ * vextral_chkmatrix_z is the same for complex matrices.
+ * error: 0; 10 wrong kind of matrix, missing array or n; 100 row starts; 101 column out of range; 200 columns not ascending;
+ * 201 no diagonal entry; 202 entry below the diagonal; 300 NaN; 301 infinite value */
+void vextral_chkmatrix(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, int *error);
+void vextral_chkmatrix_z(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, int *error);
+
+/* Looks for NaN and infinite values in right-hand sides. */
+void vextral_chkvec(const int *n, const int *nrhs, const double *b, int *error);
+void vextral_chkvec_z(const int *n, const int *nrhs, const double *b, int *error);
+
+/* Both checks; then prints type, size and the range of the values on standard output. */
+void vextral_printstats(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, const int *nrhs,
+                        const double *b, int *error);
+void vextral_printstats_z(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, const int *nrhs,
+                          const double *b, int *error);
+
+/* Measures one solution: y := A x, norm_b := |b| and norm_r := |A x - b|, Euclidean norms. mtype 111 and 131 stand for the
+ * transposed real and complex general matrix. */
+void vextral_residual(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, const double *b,
+                      const double *x, double *y, double *norm_b, double *norm_r);
+
 #ifdef __cplusplus
 }
 #endif

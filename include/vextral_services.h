@@ -1,8 +1,8 @@
-/* Routines on plain arrays that the solver is built from and that are useful on their own. Programs that only solve systems need
- * vextral.h alone.
+/* Routines on plain arrays that the solver is built from and that are useful on their own. Programs that only solve systems
+ * need vextral.h alone.
  *
- * Unless stated otherwise every argument is passed by address, arrays are numbered from 1 and complex values are pairs (real part,
- * imaginary part).
+ * Unless stated otherwise every argument is passed by address, arrays are numbered from 1 and complex values are pairs (real
+ * part, imaginary part).
  */
 #ifndef VEXTRAL_SERVICES_H
 #define VEXTRAL_SERVICES_H
@@ -23,8 +23,8 @@ void diag_vextral_(const int *n, const int *nrhs, const int *ia, const int *ja, 
 void c_diag_vextral_(const int *n, const int *nrhs, const int *ia, const int *ja, const double *a, double *b, double *x,
                      int *error, const int *overwrite, const int *solve);
 
-/* Replaces a by the entries of the inverse at the same places; a is left alone when error, as above, is not 0. The other arguments
- * are not used. */
+/* Replaces a by the entries of the inverse at the same places; a is left alone when error, as above, is not 0. The other
+ * arguments are not used. */
 void diag_vextral_inv_(const int *n, const int *nrhs, const int *ia, const int *ja, double *a, const double *b, const double *x,
                        int *error);
 void c_diag_vextral_inv_(const int *n, const int *nrhs, const int *ia, const int *ja, double *a, const double *b, const double *x,
@@ -51,13 +51,21 @@ void pvsxyry_(const int *n, const double *x, double *y);                        
 double pdscap1_(const int *n, const double *x, const double *y);                /* sum of x(i) y(i) */
 double pvnorm2_(const int *n, const double *x);                                 /* sum of x(i)^2 */
 
-/* Between a solution and its copy in the precision of the residual, which is double as well. The c_ routines count complex values. */
+/* Between a solution and its copy in the precision of the residual, which is double as well. The c_ routines count complex
+ * values. */
 void conv8_16_(const int *n, const double *x, double *y);                       /* y := x */
 void conv16_8_(const int *n, const double *x, double *y);
 void c_conv16_32_(const int *n, const double *x, double *y);
 void c_conv32_16_(const int *n, const double *x, double *y);
 void sum8_16_(const int *n, const double *dx, double *x, double *sum);          /* x := x + dx; sum of the moduli of dx */
 void c_sum16_32_(const int *n, const double *dx, double *x, double *sum);
+
+/* ---- Residual of real and of complex matrices ----------------------------------------------------------------------------
+ * As vextral_residual in vextral.h, but with the last two arguments exchanged. */
+void vextral_residual_r_(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, const double *b,
+                         const double *x, double *y, double *norm_r, double *norm_b);
+void vextral_residual_c_(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, const double *b,
+                         const double *x, double *y, double *norm_r, double *norm_b);
 
 /* ---- The surroundings --------------------------------------------------------------------------------------------------- */
 

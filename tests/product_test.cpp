@@ -42,7 +42,8 @@ TEST(Product, AgreesWithThePlainLoop)
                 SCOPED_TRACE(testing::Message() << "type " << type << " size " << size << " transposed " << transposed);
                 const Problem p = arrow_grid(type, size);
                 const int columns = size == 4 ? 6 : 1;
-                const std::vector<double> x = random_vector(std::size_t(p.n) * p.parts() * columns), b = random_vector(x.size(), 3);
+                const std::vector<double> x = random_vector(std::size_t(p.n) * p.parts() * columns);
+                const std::vector<double> b = random_vector(x.size(), 3);
                 const std::vector<double> wanted = p.times(x, transposed && !p.is_triangle());
                 std::vector<double> y(x.size()), r = b, rest(x.size());
                 Product product(view(p), transposed, 8);

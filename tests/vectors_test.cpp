@@ -15,6 +15,7 @@ using Values = std::vector<double>;
 
 TEST(Vectors, Combine)
 {
+    static constexpr double alpha = 2;
     const Values x0 = {1, 2}, y0 = {10, 20};
     struct Case {
         const char* name;
@@ -23,8 +24,8 @@ TEST(Vectors, Combine)
     } cases[] = {
         {"clear", [](const int* n, double* x, double*) { pvclrr_(n, x); }, {0, 0}, {10, 20}},
         {"copy", [](const int* n, double* x, double* y) { pvmovxy_(n, x, y); }, {1, 2}, {1, 2}},
-        {"y + 2x", [](const int* n, double* x, double* y) { const double two = 2; pvrmxay_(n, &two, x, y); }, {1, 2}, {12, 24}},
-        {"x = y + 2x", [](const int* n, double* x, double* y) { const double two = 2; pvrxayx_(n, &two, x, y); }, {12, 24}, {10, 20}},
+        {"y + 2x", [](const int* n, double* x, double* y) { pvrmxay_(n, &alpha, x, y); }, {1, 2}, {12, 24}},
+        {"x = y + 2x", [](const int* n, double* x, double* y) { pvrxayx_(n, &alpha, x, y); }, {12, 24}, {10, 20}},
         {"x + y", [](const int* n, double* x, double* y) { pvaxyrz_(n, x, y, y); }, {1, 2}, {11, 22}},
         {"y + x", [](const int* n, double* x, double* y) { pvaxyry_(n, x, y); }, {1, 2}, {11, 22}},
         {"y - x", [](const int* n, double* x, double* y) { pvsxyry_(n, x, y); }, {1, 2}, {9, 18}},

@@ -69,12 +69,19 @@ EXPORT void pvaxyrz_(const int* n, const double* x, const double* y, double* z)
 EXPORT void pvaxyry_(const int* n, const double* x, double* y) { for_each_index(*n, [=](Index i) { y[i] += x[i]; }); }
 EXPORT void pvsxyry_(const int* n, const double* x, double* y) { for_each_index(*n, [=](Index i) { y[i] -= x[i]; }); }
 
-EXPORT double pdscap1_(const int* n, const double* x, const double* y) { return vx::sum(*n, [=](Index i) { return x[i] * y[i]; }); }
-EXPORT double pvnorm2_(const int* n, const double* x) { return vx::sum(*n, [=](Index i) { return x[i] * x[i]; }); }
+EXPORT double pdscap1_(const int* n, const double* x, const double* y)
+{
+    return vx::sum(*n, [=](Index i) { return x[i] * y[i]; });
+}
+
+EXPORT double pvnorm2_(const int* n, const double* x) { return pdscap1_(n, x, x); }
 
 EXPORT void c_conv16_32_(const int* n, const double* x, double* y) { vx::copy(*n, vx::complex(x), vx::complex(y)); }
 EXPORT void sum8_16_(const int* n, const double* dx, double* x, double* sum) { *sum = vx::add(*n, dx, x); }
-EXPORT void c_sum16_32_(const int* n, const double* dx, double* x, double* sum) { *sum = vx::add(*n, vx::complex(dx), vx::complex(x)); }
+EXPORT void c_sum16_32_(const int* n, const double* dx, double* x, double* sum)
+{
+    *sum = vx::add(*n, vx::complex(dx), vx::complex(x));
+}
 
 } // extern "C"
 

@@ -95,12 +95,14 @@ DiagonalCheck check_diagonal(const Matrix& matrix)
 
 void solve_diagonal(const Matrix& matrix, bool transposed, int columns, const double* b, double* x)
 {
-    is_complex(matrix.type) ? solve<Complex>(matrix, transposed, columns, b, x) : solve<double>(matrix, transposed, columns, b, x);
+    if (is_complex(matrix.type)) solve<Complex>(matrix, transposed, columns, b, x);
+    else solve<double>(matrix, transposed, columns, b, x);
 }
 
 void invert_diagonal(const Matrix& matrix, double* values)
 {
-    is_complex(matrix.type) ? invert(matrix.rows, reinterpret_cast<Complex*>(values)) : invert(matrix.rows, values);
+    if (is_complex(matrix.type)) invert(matrix.rows, reinterpret_cast<Complex*>(values));
+    else invert(matrix.rows, values);
 }
 
 } // namespace vx
