@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cmath>
+
+#include "base/field.h"
+
+namespace vx {
+
+/// Which pivots count as too small, and the size of what replaces them. The sign stays, also that of a zero.
+template <class Real> struct TinyPivot {
+    Real threshold;
+    Real size;
+
+    /// eps 0 replaces zeros only, by preset. In single precision all values up to 5e-8 mean that.
+    explicit TinyPivot(double eps, double preset = 1e-8)
+    {
+        constexpr bool single = std::is_same_v<Real, float>;
+        const bool only_zeros = single ? eps <= 5e-8 : eps == 0;
+        threshold = only_zeros ? Real(0) : Real(eps);
+        size = !only_zeros ? Real(eps) : single ? Real(1e-8) : Real(preset);
+    }
+
+    template <class T> T replacement(T pivot) const { return T(std::copysign(size, std::real(pivot))); }
+};
+
+/// For complete pivoting.
+template <class Real> TinyPivot<Real> tiny_complete_pivot(double eps) { return TinyPivot<Real>(eps, 1e-13); }
+
+} // namespace vx

@@ -1,0 +1,153 @@
+#include <gtest/gtest.h>
+
+#include <random>
+#include <vector>
+
+#include "dense/complete_lu.h"
+#include "dense/ldl_solve.h"
+
+using namespace vx;
+
+namespace {
+
+/// A square matrix by columns.
+template <class T> struct Square {
+    explicit Square(int n) : n(n), values(std::size_t(n) * n) {}
+
+    T& operator()(int i, int j) { return values[i + std::size_t(j) * n]; }
+    Block<T> block() { return {values.data(), n, n, n}; }
+
+    int n;
+    std::vector<T> values;
+};
+
+template <class T> T random_value(std::mt19937& random)
+{
+    std::uniform_real_distribution<double> part(-1, 1);
+    if constexpr (is_complex_value<T>) return {part(random), part(random)};
+    else return T(part(random));
+}
+
+/// Random, with the symmetry of the field and a diagonal that is small enough for 2×2 pivots.
+template <class F> Square<typename F::Value> random_symmetric(int n, double diagonal)
+{
+    std::mt19937 random(n);
+    Square<typename F::Value> a(n);
+    for (int j = 0; j < n; ++j)
+        for (int i = j; i < n; ++i) {
+            a(i, j) = random_value<typename F::Value>(random);
+            if (i == j) a(i, j) = F::diagonal(a(i, j)) * typename F::Real(diagonal);
+            a(j, i) = F::mirror(a(i, j));
+        }
+    return a;
+}
+
+template <class T> std::vector<T> random_vector(int n)
+{
+    std::mt19937 random(99);
+    std::vector<T> x(n);
+    for (T& v : x) v = random_value<T>(random);
+    return x;
+}
+
+/// ‖a·x - b‖ / (‖a‖·‖x‖), in units of the rounding error.
+template <class T> double error(Square<T> a, const std::vector<T>& x, const std::vector<T>& b)
+{
+    double worst = 0, norm = 0, size = 0;
+    for (int i = 0; i < a.n; ++i) {
+        T sum = -b[i];
+        double row = 0;
+        for (int j = 0; j < a.n; ++j) sum += a(i, j) * x[j], row += std::abs(a(i, j));
+        worst = std::max<double>(worst, std::abs(sum));
+        norm = std::max(norm, row);
+        size = std::max<double>(size, std::abs(x[i]));
+    }
+    return worst / (norm * size) / std::numeric_limits<Real<T>>::epsilon();
+}
+
+} // namespace
+
+template <class F> class SymmetricPivoting : public testing::Test {};
+using Fields = testing::Types<DoubleField, FloatField, ComplexField, HermitianField>;
+TYPED_TEST_SUITE(SymmetricPivoting, Fields);
+
+TYPED_TEST(SymmetricPivoting, SolvesInThreePieces)
+{
+    using F = TypeParam;
+    using T = typename F::Value;
+    for (const PivotRule rule : {PivotRule::bunch_kaufman, PivotRule::diagonal})
+        for (const int n : {1, 2, 3, 7, 40, 128}) {
+            SCOPED_TRACE(testing::Message() << "n " << n << " rule " << int(rule));
+            const auto a = random_symmetric<F>(n, rule == PivotRule::diagonal ? 2 * n : 0.3);
+            auto factored = a;
+            std::vector<int> pivot(n);
+            const int replaced = factorize_ldl<F>(rule, factored.block(), pivot.data(), TinyPivot<typename F::Real>(0));
+            EXPECT_EQ(replaced, 0);
+            const auto b = random_vector<T>(n);
+            // Two equal right-hand sides, next to each other and one after the other.
+            std::vector<T> rows(2 * n), columns(2 * n);
+            for (int i = 0; i < n; ++i) rows[2 * i] = rows[2 * i + 1] = columns[i] = columns[n + i] = b[i];
+            for (const Panel<T> x : {Panel<T>{rows.data(), 2, 2, 1}, Panel<T>{columns.data(), 2, 1, n}}) {
+                solve_ldl_head<F>(rule, factored.block(), pivot.data(), x);
+                solve_ldl_diagonal<F>(factored.block(), pivot.data(), x);
+                solve_ldl_tail<F>(rule, factored.block(), pivot.data(), x);
+                for (int c = 0; c < 2; ++c) {
+                    std::vector<T> one(n);
+                    for (int i = 0; i < n; ++i) one[i] = x(i, c);
+                    EXPECT_LT(error(a, one, b), 100);
+                }
+            }
+        }
+}
+
+/// The rows below a block continue its L: eliminating all columns of a larger matrix at once gives the same product L·D·Lᵀ.
+TYPED_TEST(SymmetricPivoting, RowsBelowReproduceTheMatrix)
+{
+    using F = TypeParam;
+    using T = typename F::Value;
+    for (const PivotRule rule : {PivotRule::bunch_kaufman, PivotRule::diagonal})
+        for (const int n : {1, 2, 5, 70}) {
+            SCOPED_TRACE(testing::Message() << "n " << n << " rule " << int(rule));
+            auto factored = random_symmetric<F>(n, rule == PivotRule::diagonal ? 2 * n : 0.3);
+            const auto a = factored;
+            std::vector<int> pivot(n);
+            factorize_ldl<F>(rule, factored.block(), pivot.data(), TinyPivot<typename F::Real>(0));
+            std::vector<T> work(n * n), row = random_vector<T>(n), x = row;
+            finish_ldl_rows<F>(rule, factored.block(), pivot.data(), Block<T>(x.data(), 1, n, 1), work.data());
+            // x = row · L⁻ᴴ · D⁻¹, so that x · D · Lᴴ = row: the mirrored x solves with the mirrored row.
+            std::vector<T> scaled(n);
+            multiply_by_diagonal<F>(factored.block(), pivot.data(), Block<const T>(x.data(), 1, n, 1), Block<T>(scaled.data(), 1, n, 1));
+            std::vector<T> head(n);
+            for (int i = 0; i < n; ++i) head[i] = F::mirror(row[i]);
+            solve_ldl_head<F>(rule, factored.block(), pivot.data(), Panel<T>{head.data(), 1, 1, n});
+            for (int i = 0; i < n; ++i) EXPECT_LT(std::abs(head[i] - F::mirror(scaled[i])), 1e4 * std::numeric_limits<typename F::Real>::epsilon());
+        }
+}
+
+template <class T> class CompletePivoting : public testing::Test {};
+using Scalars = testing::Types<double, float, Complex>;
+TYPED_TEST_SUITE(CompletePivoting, Scalars);
+
+TYPED_TEST(CompletePivoting, ReproducesTheBlock)
+{
+    using T = TypeParam;
+    for (const int n : {1, 2, 3, 7, 40, 128}) {
+        std::mt19937 random(n);
+        Square<T> a(n);
+        for (T& v : a.values) v = random_value<T>(random);
+        auto lu = a;
+        std::vector<int> row_pivot(n), column_pivot(n);
+        EXPECT_EQ(complete_lu(lu.block(), row_pivot.data(), column_pivot.data(), tiny_complete_pivot<Real<T>>(0)), 0);
+        const auto t = random_vector<T>(n);
+        // x = Qᵀ·t, P·b = L·U·x
+        auto x = t;
+        interchange_columns(Block<T>(x.data(), 1, n, 1), column_pivot.data());
+        std::vector<T> u(n), b(n);
+        for (int j = 0; j < n; ++j)
+            for (int i = 0; i <= j; ++i) u[i] += lu(i, j) * x[j];
+        for (int j = 0; j < n; ++j)
+            for (int i = j; i < n; ++i) b[i] += (i == j ? T(1) : lu(i, j)) * u[j];
+        restore_columns(Block<T>(b.data(), 1, n, 1), row_pivot.data());
+        EXPECT_LT(error(a, t, b), 20) << n;
+    }
+}
