@@ -1,13 +1,125 @@
 #include "solve/refine.h"
 
-#include "base/error.h"
+#include <cmath>
+#include <cstdlib>
+
+#include "base/buffer.h"
+#include "base/text.h"
+#include "base/vector.h"
+#include "sparse/product.h"
 
 namespace vx {
 
-RefineResult solve_refined(const Matrix&, const Analysis&, const Factor&, const SolveOptions&, const RefineOptions&, int,
-                           const double*, double*)
+namespace {
+
+double square_norm(std::int64_t n, const double* x)
 {
-    throw Failure(ErrorClass::internal, 0, "no solve yet");
+    return sum(n, [=](std::int64_t i) { return x[i] * x[i]; });
+}
+
+double ratio(double part, double whole) { return part == 0 ? 0 : part / whole; }
+
+bool wanted(const Analysis& analysis, const Factor& factor, const SolveOptions& solve, const RefineOptions& refine)
+{
+    const bool asked = refine.steps != 0 || refine.perturbed > 0 || factor.summary.perturbed > 0;
+    return asked && refine.steps != -99 && solve.step == 0 && solve.partial == 0 && analysis.plan.schur == 0 && !analysis.plan.exact;
+}
+
+/// All norms run over all columns at once.
+struct Step {
+    int number;
+    double residual, right_side;    // norms
+    double correction, solution;    // squared norms; of the first solution
+
+    double relative_residual() const { return ratio(residual, right_side); }
+    double relative_correction() const { return ratio(correction, solution); }
+
+    void print() const
+    {
+        const std::string start = "[VEXTRAL] ref_it: " + std::to_string(number);
+        const auto text = [](double value) { return " " + scientific(value, 12, 5); };
+        if (right_side != 0 && solution != 0) {
+            print_line(start + "  rel res:" + text(relative_residual()) + " rel dx:" + text(relative_correction()));
+        } else {
+            print_line(start + "  sumdx:" + text(correction) + " sumx:" + text(solution));
+            print_line(start + "  sumres:" + text(residual) + " sumrhs:" + text(right_side));
+        }
+    }
+    void warn() const
+    {
+        print_line("[VEXTRAL] *** warning ref_it: " + std::to_string(number) + "  sumres: " + scientific(residual, 12, 5) +
+                   " sumrhs: " + scientific(right_side, 12, 5));
+    }
+};
+
+/// Decides after each step whether another one is worth it.
+class Progress {
+public:
+    Progress(const RefineOptions& options, double right_side) : options_(options), reference_(right_side) {}
+
+    bool goes_on(const Step& step, RefineResult& result)
+    {
+        const int most = std::abs(options_.steps);
+        if (!std::isfinite(step.residual) || !std::isfinite(step.correction)) {
+            result.diverged = true;
+            return false;
+        }
+        if (step.number == 2 && most == 0) {
+            result.status = -34;
+            return false;
+        }
+        if (step.number == 1 && step.residual > step.right_side) {
+            if (options_.trace) step.warn();
+            reference_ = 2 * step.residual;
+        }
+        if (step.number == most) return false;
+        if (step.residual < 0.9 * reference_) {
+            reference_ = step.residual;
+        } else if (step.number > 3 || step.number >= most) {
+            result.diverged = step.relative_correction() > 0.5;
+            return false;
+        }
+        return true;
+    }
+
+private:
+    const RefineOptions& options_;
+    double reference_;      // the residual that the next one is measured by
+};
+
+} // namespace
+
+RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
+                           const RefineOptions& refine, int columns, const double* b, double* x)
+{
+    RefineResult result;
+    if (!wanted(analysis, factor, options, refine)) {
+        solve(analysis, factor, options, columns, b, x);
+        return result;
+    }
+    const std::int64_t size = std::int64_t(analysis.n) * columns * (is_complex(matrix.type) ? 2 : 1);
+    Buffer<double> kept(b == x ? size : 0), r(size);
+    if (b == x) {
+        for_each_index(size, [=, kept = kept.data()](std::int64_t i) { kept[i] = b[i]; });
+        b = kept.data();
+    }
+    solve(analysis, factor, options, columns, b, x);
+
+    const double right_side = std::sqrt(square_norm(size, b)), solution = square_norm(size, x);
+    Product product(matrix, options.transposed, options.threads);
+    Progress progress(refine, right_side);
+    for (bool on = true; on;) {
+        ++result.steps;
+        product.residual(columns, x, b, r.data());
+        const double residual = std::sqrt(square_norm(size, r.data()));
+        solve(analysis, factor, options, columns, r.data(), r.data());
+        for_each_index(size, [=, dx = r.data()](std::int64_t i) { x[i] += dx[i]; });
+        const Step step{result.steps, residual, right_side, square_norm(size, r.data()), solution};
+        result.residual = step.relative_residual();
+        if (refine.trace) step.print();
+        on = progress.goes_on(step, result);
+    }
+    return result;
 }
 
 } // namespace vx

@@ -6,6 +6,7 @@ namespace vx {
 
 struct RefineOptions {
     int steps = 0;              // at most |steps|; 0: two when pivots were perturbed; -99: none
+    int perturbed = 0;          // replaced pivots that the caller tells of; those of the factor count anyway
     bool trace = false;         // print a line a step
 };
 
@@ -16,7 +17,8 @@ struct RefineResult {
     bool diverged = false;      // stagnated far from a solution
 };
 
-/// Solves and then improves x until the residual stops falling.
+/// Solves and then improves x until the residual stops falling. Single steps, partial solves and matrices with a Schur block are
+/// solved without improvement. b may be x.
 RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& solve,
                            const RefineOptions& options, int columns, const double* b, double* x);
 

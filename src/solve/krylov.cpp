@@ -1,0 +1,262 @@
+#include "solve/krylov.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "base/buffer.h"
+#include "base/field.h"
+#include "base/text.h"
+#include "base/vector.h"
+
+namespace vx {
+
+namespace {
+
+/// Σ x·y; complex values are not conjugated.
+template <class T> T dot(std::int64_t n, const T* x, const T* y)
+{
+    if constexpr (is_complex_value<T>)
+        return {sum(n, [=](std::int64_t i) { return (x[i] * y[i]).real(); }), sum(n, [=](std::int64_t i) { return (x[i] * y[i]).imag(); })};
+    else
+        return sum(n, [=](std::int64_t i) { return x[i] * y[i]; });
+}
+
+template <class T> double square_norm(std::int64_t n, const T* x)
+{
+    return sum(n, [=](std::int64_t i) { return std::norm(x[i]); });
+}
+
+/// The larger one; a NaN stays.
+double worse(double x, double y) { return y <= x ? x : y; }
+
+template <class T> class Iteration {
+public:
+    Iteration(const KrylovOptions& options, int n, int columns, const BlockOperator& multiply, const BlockOperator& precondition,
+              const double* b, double* x)
+        : options_(options), n_(n), multiply_(multiply), precondition_(precondition), b_(reinterpret_cast<const T*>(b)),
+          x_(reinterpret_cast<T*>(x)), columns_(columns)
+    {
+        for (int k = 0; k < columns; ++k) columns_[k].scale = square_norm(n_, x_ + start(k));
+    }
+
+    KrylovResult squared();
+    KrylovResult conjugate();
+
+private:
+    struct Column {
+        double scale = 0;       // ‖x‖² of the first solution
+        bool done = false;
+        T rho = 0, beta = 0;
+    };
+    struct Block : Buffer<T> {
+        explicit Block(const Iteration& i) : Buffer<T>(std::size_t(i.n_) * i.columns_.size()) {}
+    };
+
+    std::int64_t start(int column) const { return std::int64_t(column) * n_; }
+    bool all_done() const { return std::all_of(columns_.begin(), columns_.end(), [](const Column& c) { return c.done; }); }
+
+    /// Calls work(column, position of its first value) for all columns that have not converged.
+    template <class Work> void for_each_open(Work&& work)
+    {
+        for (int k = 0; k < int(columns_.size()); ++k)
+            if (!columns_[k].done) work(columns_[k], start(k));
+    }
+
+    double measure(const Column& column, const T* v) const
+    {
+        const double norm = square_norm(n_, v);
+        return norm == 0 ? 0 : std::sqrt(norm / column.scale);
+    }
+
+    void apply(const BlockOperator& op, const Block& in, Block& out)
+    {
+        op(reinterpret_cast<const double*>(in.data()), reinterpret_cast<double*>(out.data()));
+    }
+
+    void residual(Block& r)
+    {
+        multiply_(reinterpret_cast<const double*>(x_), reinterpret_cast<double*>(r.data()));
+        for_each_index(start(int(columns_.size())), [r = r.data(), b = b_](std::int64_t i) { r[i] = b[i] - r[i]; });
+    }
+
+    int choose_direction(int step, const Block& r, const Block& shadow, const Block& q, Block& p);
+    int correct(int step, const Block& r, const Block& shadow, Block& q, Block& v);
+
+    /// What ends an iteration that has not converged; 0: nothing.
+    int judge(int step, double size, bool checkpoint)
+    {
+        if (!(size <= options_.divergence)) return -1;
+        best_ = std::min(best_, size);
+        if (checkpoint && std::sqrt(options_.tolerance) < best_) return -2;
+        return step < options_.steps ? 0 : -3;
+    }
+
+    void print(const char* text, std::initializer_list<double> values) const
+    {
+        if (!options_.trace) return;
+        std::string line(text);
+        for (const double value : values) line += scientific(value, 12, 3);
+        print_line(line);
+    }
+    void print_step(const char* method, int step, double size) const
+    {
+        const char* prefix = is_complex_value<T> ? " " : "[VEXTRAL] ";
+        print((prefix + std::string(method) + "-iteration:" + whole(step, 4)).c_str(), {size});
+    }
+
+    const KrylovOptions& options_;
+    std::int64_t n_;
+    const BlockOperator& multiply_;
+    const BlockOperator& precondition_;
+    const T* b_;
+    T* x_;
+    std::vector<Column> columns_;
+    double best_ = std::numeric_limits<double>::max();
+};
+
+/// rho = r·shadow, p := r + beta · (beta · p + 2q)
+template <class T> int Iteration<T>::choose_direction(int step, const Block& r, const Block& shadow, const Block& q, Block& p)
+{
+    int status = 0;
+    for_each_open([&](Column& c, std::int64_t at) {
+        if (status != 0) return;
+        const T previous = step == 1 ? T(1) : c.rho;
+        c.rho = dot(n_, &r[at], &shadow[at]);
+        if (c.rho == T(0) && square_norm(n_, &r[at]) == 0) {
+            c.done = true;
+            return;
+        }
+        c.beta = c.rho / previous;
+        if (step > 1 && !(std::abs(c.rho) <= 1e15 * std::abs(previous))) status = 1;
+        else if (c.rho == T(0) || (step > 1 && std::abs(c.beta) < 1e-45)) status = 2;
+        else
+            for_each_index(n_, [=, beta = c.beta, r = &r[at], q = &q[at], p = &p[at]](std::int64_t i) {
+                p[i] = r[i] + beta * (beta * p[i] + T(2) * q[i]);
+            });
+    });
+    return status;
+}
+
+/// alpha = rho / v·shadow, u = r + beta · q, q := u - alpha · v, and the correction v := alpha · (u + q) is added to x.
+template <class T> int Iteration<T>::correct(int step, const Block& r, const Block& shadow, Block& q, Block& v)
+{
+    int status = 0;
+    for_each_open([&](Column& c, std::int64_t at) {
+        if (status != 0) return;
+        const T sigma = dot(n_, &v[at], &shadow[at]), alpha = c.rho / sigma;
+        if (sigma == T(0) || !std::isfinite(std::abs(alpha)) || (step > 1 && std::abs(c.rho) > 1e15 * std::abs(sigma))) status = 3;
+        else if (step > 1 && std::abs(alpha) < 1e-10) status = 4;
+        else
+            for_each_index(n_, [=, beta = c.beta, r = &r[at], q = &q[at], v = &v[at], x = x_ + at](std::int64_t i) {
+                const T u = r[i] + beta * q[i];
+                q[i] = u - alpha * v[i];
+                v[i] = alpha * (u + q[i]);
+                x[i] += v[i];
+            });
+    });
+    return status;
+}
+
+template <class T> KrylovResult Iteration<T>::squared()
+{
+    Block r(*this), shadow(*this), t(*this), p(*this), q(*this), v(*this);
+    residual(t);
+    apply(precondition_, t, r);                                     // r := M⁻¹ · (b - A·x)
+    double size = 0;
+    for_each_open([&](Column& c, std::int64_t at) {
+        const double own = measure(c, &r[at]);
+        size = worse(size, own);
+        c.done = own < options_.tolerance;
+        if (c.done) for_each_index(n_, [r = &r[at], x = x_ + at](std::int64_t i) { x[i] += r[i]; });
+    });
+    print((" cgs-init:" + whole(0, 4)).c_str(), {size, options_.tolerance});
+    if (all_done()) return {0, 1};
+    if (std::isnan(size)) return {-1, 0};
+
+    for_each_index(start(int(columns_.size())), [r = r.data(), s = shadow.data(), p = p.data(), q = q.data()](std::int64_t i) {
+        s[i] = r[i];
+        p[i] = q[i] = 0;
+    });
+    for (int step = 1;; ++step) {
+        if (const int status = choose_direction(step, r, shadow, q, p)) return {status, step};
+        if (all_done()) return {0, step - 1};
+        apply(multiply_, p, t);
+        apply(precondition_, t, v);                                 // v := M⁻¹ · A · p
+        if (const int status = correct(step, r, shadow, q, v)) return {status, step};
+        size = 0;
+        for_each_open([&](Column& c, std::int64_t at) {
+            const double own = measure(c, &v[at]);
+            size = worse(size, own);
+            c.done = own < options_.tolerance;
+        });
+        print_step("cgs", step, size);
+        if (all_done()) return {0, step};
+        apply(multiply_, v, t);
+        apply(precondition_, t, v);
+        for_each_open([&](Column&, std::int64_t at) {               // r := r - M⁻¹ · A · v
+            for_each_index(n_, [r = &r[at], v = &v[at]](std::int64_t i) { r[i] -= v[i]; });
+        });
+        if (const int status = judge(step, size, step == options_.checkpoint)) return {status, step};
+    }
+}
+
+template <class T> KrylovResult Iteration<T>::conjugate()
+{
+    Block r(*this), p(*this), z(*this);
+    residual(r);
+    for_each_index(start(int(columns_.size())), [p = p.data()](std::int64_t i) { p[i] = 0; });
+    double scale = 0;
+    for (const Column& c : columns_) scale = worse(scale, c.scale);
+    print("[VEXTRAL] cg-iteration:", {options_.tolerance, std::sqrt(scale)});
+
+    for (int step = 1;;) {
+        apply(precondition_, r, z);                                 // z := M⁻¹ · r
+        double size = 0;
+        std::vector<double> sizes;
+        for_each_open([&](Column& c, std::int64_t at) {
+            c.done = square_norm(n_, &r[at]) == 0;
+            if (c.done) return;
+            sizes.push_back(measure(c, &z[at]));
+            size = worse(size, sizes.back());
+            const T previous = c.rho;
+            c.rho = dot(n_, &z[at], &r[at]);
+            const T beta = previous == T(0) ? T(1) : c.rho / previous;
+            for_each_index(n_, [=, p = &p[at], z = &z[at]](std::int64_t i) { p[i] = beta * p[i] + z[i]; });
+        });
+        if (all_done()) return {0, step == 1 ? 0 : step};
+        Block& q = z;
+        apply(multiply_, p, q);                                     // q := A · p
+        bool breakdown = false;
+        auto own = sizes.begin();
+        for_each_open([&](Column& c, std::int64_t at) {             // alpha = rho / p·q, x := x + alpha · p, r := r - alpha · q
+            const T pq = dot(n_, &p[at], &q[at]), alpha = c.rho / pq;
+            breakdown = breakdown || !(std::abs(pq) > 100 * std::numeric_limits<double>::epsilon() * std::abs(c.rho));
+            if (breakdown) return;
+            for_each_index(n_, [=, p = &p[at], q = &q[at], r = &r[at], x = x_ + at](std::int64_t i) {
+                x[i] += alpha * p[i];
+                r[i] -= alpha * q[i];
+            });
+            c.done = *own++ < options_.tolerance;
+        });
+        if (breakdown) return {3, step};
+        ++step;
+        print_step("cg", step, size);
+        if (all_done()) return {0, step};
+        if (const int status = judge(step, size, step >= options_.checkpoint)) return {status, step};
+    }
+}
+
+} // namespace
+
+KrylovResult iterate(const KrylovOptions& options, bool complex, int n, int columns, const BlockOperator& multiply,
+                     const BlockOperator& precondition, const double* b, double* x)
+{
+    if (complex && options.conjugate_gradients) return {-999990, 0};
+    if (complex) return Iteration<Complex>(options, n, columns, multiply, precondition, b, x).squared();
+    Iteration<double> iteration(options, n, columns, multiply, precondition, b, x);
+    return options.conjugate_gradients ? iteration.conjugate() : iteration.squared();
+}
+
+} // namespace vx

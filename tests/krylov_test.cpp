@@ -1,0 +1,81 @@
+// The iterations with an approximate inverse: they converge, and what breaks down is reported.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+#include "solve/krylov.h"
+#include "support/problem.h"
+
+namespace vx::test {
+
+using Values = std::vector<double>;
+
+/// A system, the diagonal of the preconditioner and what comes out.
+struct Case {
+    const char* name;
+    Problem matrix;
+    Values inverse;         // diagonal
+    Values b, x;
+    int status, steps;      // steps -1: any
+    bool conjugate_gradients = false;
+    double tolerance = 1e-10;
+};
+
+KrylovResult run(const Case& c, Values& x)
+{
+    const int n = c.matrix.n, parts = c.matrix.parts(), columns = int(c.b.size()) / (n * parts);
+    const std::size_t size = c.b.size();
+    const auto precondition = [&](const double* in, double* out) {
+        for (std::size_t i = 0; i < size; ++i) out[i] = in[i] * c.inverse[i / parts % n];
+    };
+    const auto multiply = [&](const double* in, double* out) {
+        const Values y = c.matrix.times(Values(in, in + size));
+        std::copy(y.begin(), y.end(), out);
+    };
+    x.resize(size);
+    precondition(c.b.data(), x.data());
+    return iterate({.conjugate_gradients = c.conjugate_gradients, .tolerance = c.tolerance}, parts == 2, n, columns, multiply,
+                   precondition, c.b.data(), x.data());
+}
+
+TEST(Krylov, ConvergesOrTellsWhyNot)
+{
+    const Values b{0, 0, 0, 1, 2, 3}, x{0, 0, 0, 7. / 51, 23. / 51, 26. / 51}, inverse{1. / 4, 1. / 3, 1. / 5};
+    const std::vector<Complex> tridiagonal{4, 1, 0, 1, 3, 1, 0, 1, 5};
+    const Complex i(0, 1);
+    const Case cases[] = {
+        {"cgs, a zero column beside another", dense(11, 3, tridiagonal), inverse, b, x, 0, 3},
+        {"cg, a zero column beside another", dense(-2, 3, tridiagonal), inverse, b, x, 0, 4, true},
+        {"cgs, nothing to solve", dense(11, 3, tridiagonal), inverse, {0, 0, 0}, {0, 0, 0}, 0, 1},
+        {"cg, nothing to solve", dense(-2, 3, tridiagonal), inverse, {0, 0, 0}, {0, 0, 0}, 0, 0, true},
+        {"cg, direction without curvature", dense(-2, 2, {4, 0, 0, -1}), {1, 1}, {-1, 3}, {}, 3, 1, true, 1e-6},
+        {"cgs, residual orthogonal to its shadow", dense(13, 2, {0, 1, -i, 1}), {1, 1}, {1, 0, 0, 0}, {}, 2, 1, false, 1e-6},
+        {"cg, not for complex values", dense(13, 1, {1}), {1}, {1, 0}, {}, -999990, 0, true},
+        {"a value that is none", dense(11, 1, {NAN}), {1}, {1}, {}, -1, -1},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        Values solution;
+        const KrylovResult result = run(c, solution);
+        EXPECT_EQ(result.status, c.status);
+        EXPECT_TRUE(c.steps < 0 || result.steps == c.steps) << result.steps;
+        EXPECT_TRUE(c.status == 0 || result.report() < 0) << result.report();
+        for (std::size_t k = 0; k < c.x.size(); ++k) EXPECT_NEAR(solution[k], c.x[k], 1e-14);
+    }
+}
+
+TEST(Krylov, SolvesAGridWithItsDiagonal)
+{
+    for (const auto& [type, conjugate_gradients] : {std::pair(2, false), {2, true}, {4, false}}) {
+        SCOPED_TRACE(type);
+        Case c{"grid", random_grid(type, 12, 11, 10, 8), Values(12 * 11 * 10, 0.125), {}, {}, 0, -1, conjugate_gradients};
+        c.b = random_vector(std::size_t(3) * c.matrix.n * c.matrix.parts());
+        Values x;
+        EXPECT_EQ(run(c, x).status, 0);
+        EXPECT_LT(residual(c.matrix, x, c.b), 1e-9);
+    }
+}
+
+} // namespace vx::test
