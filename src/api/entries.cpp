@@ -16,3 +16,6 @@ extern "C" EXPORT void vextral(void*, const int*, const int*, const int*, const 
 {
     *error = -7;
 }
+
+ALIAS(vextralinit_, vextralinit)
+ALIAS(vextral_, vextral)
