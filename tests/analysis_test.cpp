@@ -193,7 +193,7 @@ TEST(Schedule, ItemsHoldEverySupernodeAfterItsDescendants)
                 EXPECT_EQ(item[schedule.order[k]], -1);
                 item[schedule.order[k]] = i;
                 work += a->work[schedule.order[k]];
-                if (k > schedule.first[i]) EXPECT_LT(schedule.order[k - 1], schedule.order[k]);
+                EXPECT_TRUE(k == schedule.first[i] || schedule.order[k - 1] < schedule.order[k]);
             }
             if (i >= schedule.subtrees) {
                 EXPECT_EQ(schedule.first[i + 1], schedule.first[i] + 1);

@@ -1,6 +1,7 @@
 #include "sparse/adjacency.h"
 
 #include <limits>
+#include <string>
 
 #include "base/error.h"
 
@@ -14,7 +15,7 @@ void accumulate(std::vector<int>& start)
     std::int64_t sum = 0;
     for (int& entry : start) {
         sum += entry;
-        if (sum > std::numeric_limits<int>::max()) throw Failure(ErrorClass::overflow, 0, "the graph has too many edges");
+        if (sum > std::numeric_limits<int>::max()) throw Failure(ErrorClass::overflow, -182, "the graph has too many edges");
         entry = int(sum);
     }
 }
@@ -36,10 +37,12 @@ Pattern transposed(const Rows& rows, std::span<const int> row_of)
 
 void check_pattern(const Rows& rows, bool triangle)
 {
-    const auto refuse = [](int row, const char* why) { throw Failure(ErrorClass::input, row + 1, why); };
-    if (rows.first(0) != 0) refuse(0, "the first row does not start at the first entry");
+    const auto refuse = [](int row, const char* why) {
+        throw Failure(ErrorClass::input, 21, "row " + std::to_string(row + 1) + ": " + why);
+    };
+    if (rows.first(0) != 0) refuse(0, "does not start at the first entry");
     for (int i = 0; i < rows.n; ++i)
-        if (rows.end(i) < rows.first(i)) refuse(i, "a row ends before it starts");
+        if (rows.end(i) < rows.first(i)) refuse(i, "ends before it starts");
 
     std::vector<int> seen(rows.n, -1);
     for (int i = 0; i < rows.n; ++i) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <vector>
 
@@ -28,6 +29,7 @@ struct Pattern {
     std::vector<int> index;
 
     int entries() const { return start.back(); }
+    std::size_t bytes() const { return (start.capacity() + index.capacity()) * sizeof(int); }
     operator Rows() const { return {n, start.data(), index.data(), 0}; }
 };
 

@@ -1,3 +1,4 @@
+#include "base/error.h"
 #include "order/preprocess.h"
 #include "sparse/adjacency.h"
 #include "symbolic/elimination_tree.h"
@@ -19,28 +20,38 @@ Pattern adjacency_of(const Matrix& matrix, const Plan& plan, const Preprocessing
 
 std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, int* perm)
 {
-    check_pattern(matrix.rows, is_symmetric(plan.type));
+    allocating(Area::ordering, [&] { check_pattern(matrix.rows, is_symmetric(plan.type)); });
     const Preprocessing found = preprocess(matrix, plan);
 
     const auto a = std::make_shared<Analysis>();
     a->plan = plan;
+    if (plan.schur > 0) a->plan.partial_solve = 0;
     a->n = matrix.rows.n;
     a->entries = matrix.rows.entries();
     a->matched_row = found.matched_row;
     if (plan.scaling) a->scaling = found.scaling;
 
-    Pattern graph = adjacency_of(matrix, plan, found);
-    const std::vector<Range> domains = order_equations(*a, graph, found.partner, perm);
-    graph = renumbered(graph, a->perm, a->position);
-    const std::vector<int> parent = elimination_tree(graph);
-    find_supernodes(*a, parent, column_counts(graph, parent));
-    convert_domains(*a, domains);
-    find_rows(*a, graph);
-    find_sources(*a);
-    count_operations(*a);
-    a->input = map_input(*a, matrix.rows);
+    Pattern graph = allocating(Area::adjacency, [&] { return adjacency_of(matrix, plan, found); });
+    const auto note_memory = [&] { a->peak_bytes = std::max(a->peak_bytes, a->bytes() + 2 * graph.bytes()); };
+    note_memory();
+    allocating(Area::ordering, [&] {
+        const std::vector<Range> domains = order_equations(*a, graph, found.partner, perm);
+        graph = renumbered(graph, a->perm, a->position);
+        const std::vector<int> parent = elimination_tree(graph);
+        find_supernodes(*a, parent, column_counts(graph, parent));
+        convert_domains(*a, domains);
+    });
+    allocating(Area::symbolic, [&] { find_rows(*a, graph); });
+    note_memory();
+    graph = {};
+    allocating(Area::structure, [&] {
+        find_sources(*a);
+        count_operations(*a);
+        a->input = map_input(*a, matrix.rows);
+    });
+    note_memory();
 
-    if (plan.caller_order < 0)
+    if (plan.caller_order < 0 && perm)
         for (int k = 0; k < a->n; ++k) perm[k] = a->perm[k] + 1;
     return a;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -60,6 +61,7 @@ struct Analysis {
     std::vector<int> first_column;          // supernodes()+1
     std::vector<int> supernode_of;          // by column
     std::vector<int> parent;                // -1 at roots; always larger than the child
+    int longest_chain = 0;                  // columns that could be one supernode but for the cap on its width
     std::vector<std::int64_t> row_start;    // supernodes()+1, into row_index
     std::vector<int> row_index;
     std::vector<std::int64_t> lower_start;  // supernodes()+1, positions of the blocks among the values of L
@@ -92,11 +94,15 @@ struct Analysis {
 
     std::int64_t lower_values() const { return lower_start.back(); }
     std::int64_t upper_values() const { return upper_start.back(); }
+
+    /// What callers are told: the values of both parts, where a U without values counts as one.
+    std::int64_t fill_in() const { return lower_values() + std::max<std::int64_t>(upper_values(), 1); }
     std::size_t bytes() const;
 };
 
 /// Builds the structure for a matrix; its values matter only when rows are matched. With plan.caller_order > 0 or a partial
-/// solve, perm (numbered from 1) is read; with caller_order < 0 the order is returned there.
+/// solve, perm (numbered from 1) is read; with caller_order < 0 the order is returned there. A Schur block switches partial
+/// solves off.
 std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, int* perm);
 
 } // namespace vx

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 #include <numeric>
 
 #include "base/error.h"
@@ -105,7 +106,8 @@ void gather_domains(Ordering& ordering)
 Ordering find_order(const Pattern& graph, const Plan& plan, const std::vector<int>& partner)
 {
     const int leading = graph.n - std::max(plan.schur, plan.dense_tail);
-    const OrderingOptions options{plan.method, plan.parallel_dissection, plan.threads, plan.threads, plan.metis};
+    const int domains = std::min<int>(std::bit_ceil(unsigned(std::max(plan.threads, 1))), graph.n);
+    const OrderingOptions options{plan.method, plan.parallel_dissection, domains, plan.threads, plan.metis};
     Ordering ordering;
     if (leading == graph.n && plan.block <= 1 && partner.empty()) {
         ordering = order(graph, {}, options);
@@ -125,6 +127,7 @@ Ordering find_order(const Pattern& graph, const Plan& plan, const std::vector<in
 std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const std::vector<int>& partner, const int* perm)
 {
     const Plan& plan = a.plan;
+    if ((plan.caller_order > 0 || plan.partial_solve != 0) && !perm) throw Failure(ErrorClass::ordering, 0, "perm is missing");
     Ordering ordering;
     if (plan.caller_order > 0) {
         ordering.perm = callers_order(a.n, perm);

@@ -15,11 +15,12 @@ void find_supernodes(Analysis& a, const std::vector<int>& parent, const std::vec
 
     a.supernode_of.resize(a.n);
     a.first_column.clear();
-    for (int j = 0; j < a.n; ++j) {
-        const bool joins = j > 0 && parent[j - 1] == j && count[j - 1] == count[j] + 1 && !starts_trailing_block(j) &&
-                           j - a.first_column.back() < widest;
-        if (!joins) a.first_column.push_back(j);
+    for (int j = 0, chain = 0; j < a.n; ++j) {
+        const bool follows = j > 0 && parent[j - 1] == j && count[j - 1] == count[j] + 1, boundary = starts_trailing_block(j);
+        if (!follows || boundary || j - a.first_column.back() == widest) a.first_column.push_back(j);
         a.supernode_of[j] = int(a.first_column.size()) - 1;
+        chain = !follows ? 1 : boundary ? chain : chain + 1;
+        a.longest_chain = std::max(a.longest_chain, chain);
     }
     a.first_column.push_back(a.n);
 
@@ -50,26 +51,41 @@ void convert_domains(Analysis& a, const std::vector<Range>& positions)
     if (a.domains.empty()) a.domains.push_back({0, a.supernodes() - 2});
 }
 
+// The rows of a supernode are those of its children and the neighbours of its first column. Nearly always one child brings most
+// of them, in order, and the counts tell when nothing is missing.
 void find_rows(Analysis& a, const Pattern& graph)
 {
     a.row_index.resize(a.row_start.back());
     std::vector<int> seen(a.n, -1), child(a.supernodes(), -1), sibling(a.supernodes(), -1);
+    const auto below = [&](int c) { return a.rows(c).subspan(a.width(c)); };
     for (int s = 0; s < a.supernodes(); ++s) {
+        const int first = a.first(s);
         int* const rows = a.row_index.data() + a.row_start[s];
+        int* const end = rows + a.height(s);
         int* next = rows;
-        const auto add = [&](int i) {
-            if (seen[i] == s) return;
-            seen[i] = s;
-            if (next == rows + a.height(s)) throw Failure(ErrorClass::ordering, -180, "a supernode has more rows than counted");
-            *next++ = i;
-        };
-        for (int j = a.first(s); j < a.first_column[s + 1]; ++j) add(j);
+
+        int heir = child[s];
         for (int c = child[s]; c != -1; c = sibling[c])
-            for (const int i : a.rows(c).subspan(a.width(c))) add(i);
-        for (int p = graph.start[a.first(s)]; p < graph.start[a.first(s) + 1]; ++p)
-            if (graph.index[p] > a.first(s)) add(graph.index[p]);
-        if (next != rows + a.height(s)) throw Failure(ErrorClass::ordering, -180, "a supernode has fewer rows than counted");
-        std::sort(rows + a.width(s), next);
+            if (a.below(c) > a.below(heir)) heir = c;
+        if (heir != -1) next = std::copy(below(heir).begin(), below(heir).end(), rows);
+
+        if (next != end) {
+            int* const added = next;
+            for (const int* i = rows; i != added; ++i) seen[*i] = s;
+            const auto add = [&](int i) {
+                if (i < first || seen[i] == s || next == end) return;
+                seen[i] = s;
+                *next++ = i;
+            };
+            add(first);
+            for (int p = graph.start[first]; p < graph.start[first + 1]; ++p) add(graph.index[p]);
+            for (int c = child[s]; c != -1 && next != end; c = sibling[c])
+                if (c != heir)
+                    for (const int i : below(c)) add(i);
+            if (next != end) throw Failure(ErrorClass::ordering, -180, "a supernode has fewer rows than counted");
+            std::sort(added, end);
+            std::inplace_merge(rows, added, end);
+        }
 
         if (a.parent[s] == -1) continue;
         sibling[s] = child[a.parent[s]];
