@@ -1,0 +1,177 @@
+#include "order/dissection/dissect.h"
+
+#include <algorithm>
+#include <bit>
+#include <memory>
+
+#include <amd.h>
+
+#include "base/error.h"
+#include "base/threads.h"
+#include "order/dissection/coarsen.h"
+#include "order/dissection/node_separator.h"
+
+namespace vx {
+
+namespace dissection {
+namespace {
+
+constexpr int small_part = 200;         // ordered by minimum degree
+constexpr int own_task = 2000;          // larger parts may go to another thread
+constexpr float imbalance = 1.1f;       // a half may weigh so much more than its share
+
+/// What a thread needs for one bisection, kept for the next one.
+struct Workspace {
+    std::vector<int> marker, number;
+    EdgeBisection cut;
+    NodeSeparator separator;
+};
+
+class Dissection {
+public:
+    Dissection(int n, int domains, int threads, bool merged)
+        : merged_(merged), position_(n), domains_(domains, Range{0, -1}), workspace_(threads) {}
+
+    /// Orders a part so that it ends before position `end`. slot, domains: where its leaf domains are recorded and how many
+    /// there may be; a part that is (inside) one domain has 0.
+    void order(Graph part, int end, int slot, int domains);
+
+    Ordering result() const;
+
+    FirstFailure failure;
+
+private:
+    const NodeSeparator& bisect(const Graph& part, Workspace& work) const;
+    std::array<Graph, 2> split(const Graph& part, const NodeSeparator& separator, Workspace& work) const;
+    void order_directly(const Graph& part, int end);
+
+    bool merged_;
+    std::vector<int> position_;         // by vertex
+    std::vector<Range> domains_;        // empty ones: last < first
+    std::vector<Workspace> workspace_;  // by thread; never in use while its thread may take another task
+};
+
+const NodeSeparator& Dissection::bisect(const Graph& part, Workspace& work) const
+{
+    const int target = std::clamp(part.n / 8, 40, 100);
+    const std::vector<Graph> levels = coarsen(part, target, int(1.5 * int(part.total_weight() / target)), work.marker);
+    NodeSeparator& separator = work.separator;
+    work.cut.make(levels.back(), imbalance);
+    separator.take(levels.back(), work.cut);
+    separator.refine_two_sided(imbalance, merged_, 8);
+    for (int level = int(levels.size()) - 1; level >= -1; --level) {
+        if (level < int(levels.size()) - 1) separator.project(level < 0 ? part : levels[level]);
+        separator.balance(imbalance);
+        separator.refine_one_sided(imbalance, merged_, 8);
+    }
+    return separator;
+}
+
+std::array<Graph, 2> Dissection::split(const Graph& part, const NodeSeparator& separator, Workspace& work) const
+{
+    std::array<int, 3> vertices{}, edges{};
+    work.number.resize(part.n);
+    for (int v = 0; v < part.n; ++v) {
+        const int side = separator.side(v);
+        work.number[v] = vertices[side]++;
+        edges[side] += part.start[v + 1] - part.start[v];
+    }
+    std::array<Graph, 2> halves{Graph(vertices[0], edges[0]), Graph(vertices[1], edges[1])};
+    for (int v = 0; v < part.n; ++v) {
+        const int side = separator.side(v);
+        if (side == NodeSeparator::separator) continue;
+        Graph& half = halves[side];
+        const int own = work.number[v], begin = half.edges;
+        for (const int u : part.neighbours(v))
+            if (separator.side(u) == side) half.neighbour[half.edges++] = work.number[u];
+        std::fill(half.edge_weight + begin, half.edge_weight + half.edges, 1);
+        half.start[own + 1] = half.edges;
+        half.weight[own] = part.weight[v];
+        half.strength[own] = half.edges - begin;
+        half.label[own] = part.label[v];
+    }
+    return halves;
+}
+
+void Dissection::order_directly(const Graph& part, int end)
+{
+    const int first = end - part.n;
+    std::vector<int> perm(part.n);
+    if (part.edges == 0) {
+        for (int k = 0; k < part.n; ++k) perm[k] = k;
+    } else if (amd_order(part.n, part.start, part.neighbour, perm.data(), nullptr, nullptr) < AMD_OK) {
+        throw std::bad_alloc();
+    }
+    for (int k = 0; k < part.n; ++k) position_[part.label[perm[k]]] = first + k;
+}
+
+void Dissection::order(Graph part, int end, int slot, int domains)
+{
+    if (failure.happened() || part.n == 0) return;
+    const bool directly = part.n <= small_part || part.edges == 0;
+    if (domains == 1 || (domains > 1 && directly)) {
+        domains_[slot] = {end - part.n, end - 1};
+        domains = 0;
+    }
+    if (directly) return order_directly(part, end);
+
+    std::array<Graph, 2> halves;
+    {
+        Workspace& work = workspace_[omp_get_thread_num()];
+        const NodeSeparator& separator = bisect(part, work);
+        for (int i = 0; i < separator.vertices().size(); ++i) position_[part.label[separator.vertices()[i]]] = --end;
+        halves = split(part, separator, work);
+        part = {};
+    }
+    const int middle = end - halves[1].n, half_domains = domains / 2;
+    if (halves[1].n > own_task) {
+        const auto other = std::make_shared<Graph>(std::move(halves[1]));
+        #pragma omp task firstprivate(other)
+        failure.run(-end, [&] { order(std::move(*other), end, slot + half_domains, half_domains); });
+    } else {
+        order(std::move(halves[1]), end, slot + half_domains, half_domains);
+    }
+    order(std::move(halves[0]), middle, slot, half_domains);
+}
+
+Ordering Dissection::result() const
+{
+    Ordering ordering;
+    ordering.perm.resize(position_.size());
+    for (int v = 0; v < int(position_.size()); ++v) ordering.perm[position_[v]] = v;
+    std::copy_if(domains_.begin(), domains_.end(), std::back_inserter(ordering.domains), [](Range r) { return r.first <= r.last; });
+    return ordering;
+}
+
+Graph whole(const Pattern& pattern, std::span<const int> weight)
+{
+    Graph graph(pattern.n, pattern.entries());
+    graph.edges = pattern.entries();
+    std::copy(pattern.start.begin(), pattern.start.end(), graph.start);
+    std::copy(pattern.index.begin(), pattern.index.end(), graph.neighbour);
+    std::fill_n(graph.edge_weight, graph.edges, 1);
+    for (int v = 0; v < graph.n; ++v) {
+        graph.weight[v] = weight.empty() ? 1 : weight[v];
+        graph.strength[v] = graph.start[v + 1] - graph.start[v];
+        graph.label[v] = v;
+    }
+    return graph;
+}
+
+} // namespace
+} // namespace dissection
+
+Ordering dissect(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options, bool merged)
+{
+    using namespace dissection;
+    const int domains = int(std::bit_ceil(unsigned(std::clamp(options.domains, 1, 128))));
+    const int threads = graph.n > 2 * own_task ? team_size(options.threads) : 1;
+    Dissection dissection(graph.n, domains, threads, merged);
+    #pragma omp parallel num_threads(threads) if(threads > 1)
+    #pragma omp single
+    dissection.failure.run(0, [&] { dissection.order(whole(graph, weight), graph.n, 0, domains); });
+    dissection.failure.rethrow();
+    return dissection.result();
+}
+
+} // namespace vx
