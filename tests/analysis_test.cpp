@@ -95,8 +95,9 @@ void expect_structure(const Problem& p, const Analysis& a)
 
         for (int j = first; j < first + a.width(s); ++j) EXPECT_EQ(a.supernode_of[j], s);
         const bool could_join = first > 0 && rows[first - 1].size() == rows[first].size() + 1 && full[first][first - 1];
+        const int block = std::max(a.plan.block, 1);
         const bool must_start = first == 0 || !could_join || first == p.n - a.plan.schur || first == p.n - a.plan.dense_tail ||
-                                a.width(s - 1) == a.plan.widest_supernode;
+                                first == p.n - a.marked || a.width(s - 1) == a.plan.widest_supernode / block * block;
         EXPECT_TRUE(must_start) << "supernodes " << s - 1 << " and " << s << " are one";
         EXPECT_LE(a.width(s), a.plan.widest_supernode);
     }
@@ -163,6 +164,79 @@ TEST(Analysis, StructureEqualsDenseElimination)
             const auto a = analysed(p, plan, order);
             expect_structure(p, *a);
             expect_input_map(p, *a);
+        }
+    }
+}
+
+TEST(Analysis, TrailingEquationsStayLastAndBlocksTogether)
+{
+    std::mt19937 random(2);
+    const struct { const char* name; int block, schur, dense_tail; } cases[] = {
+        {"plain", 0, 0, 0},         {"blocks", 3, 0, 0},        {"blocks and a rest", 7, 0, 0},         {"schur", 0, 12, 0},
+        {"dense tail", 0, 0, 5},    {"all but schur", 4, 0, 9}, {"schur inside the tail", 1, 4, 10},    {"everything is schur", 2, 60, 0},
+    };
+    for (const int type : {-2, 11}) {
+        const Problem p = random_pattern(type, 60, 0.05, random);
+        for (const auto& c : cases) {
+            SCOPED_TRACE(c.name);
+            Plan plan = plan_for(type);
+            plan.block = c.block;
+            plan.schur = c.schur;
+            plan.dense_tail = c.dense_tail;
+            plan.caller_order = -1;
+            std::vector<int> returned(p.n);
+            const auto a = analyse(matrix_of(p), plan, returned.data());
+            expect_structure(p, *a);
+            expect_input_map(p, *a);
+            for (int k = 0; k < p.n; ++k) EXPECT_EQ(returned[k], a->perm[k] + 1);
+
+            const int leading = p.n - std::max(c.schur, c.dense_tail);
+            for (int i = leading; i < p.n; ++i) EXPECT_EQ(a->position[i], i);
+            for (int i = 1; i < leading && c.block > 1; ++i) EXPECT_TRUE(i % c.block == 0 || a->position[i] == a->position[i - 1] + 1);
+        }
+    }
+}
+
+TEST(Analysis, MarkedEquationsStandLast)
+{
+    const Problem p = test::grid(2, 6, 6, 1, 4);
+    for (const int schur : {0, 4}) {
+        Plan plan = plan_for(2);
+        plan.partial_solve = 1;
+        plan.schur = schur;
+        std::vector<int> marks(p.n);
+        marks[3] = 1;
+        marks[17] = 2;
+        const auto a = analyse(matrix_of(p), plan, marks.data());
+        EXPECT_EQ(a->marked, schur > 0 ? 0 : 2);
+        EXPECT_EQ(a->plan.partial_solve, schur > 0 ? 0 : 1);
+        EXPECT_EQ(std::min(a->position[3], a->position[17]) == p.n - 2, schur == 0);
+        expect_structure(p, *a);
+    }
+}
+
+TEST(Analysis, RefusesWhatHasNoMeaning)
+{
+    const struct { const char* name; int type; std::vector<int> ia, ja, perm; ErrorClass expected; } cases[] = {
+        {"column 0", 11, {1, 3, 4}, {0, 1, 2}, {1, 2}, ErrorClass::input},
+        {"column n+1", 2, {1, 3, 4}, {1, 3, 2}, {1, 2}, ErrorClass::input},
+        {"repeated entry", 11, {1, 3, 4}, {1, 1, 2}, {1, 2}, ErrorClass::input},
+        {"entry below the diagonal", -2, {1, 2, 4}, {1, 1, 2}, {1, 2}, ErrorClass::input},
+        {"decreasing row starts", 1, {1, 4, 3}, {1, 2, 2}, {1, 2}, ErrorClass::input},
+        {"first row starts late", 1, {2, 3, 4}, {1, 1, 2}, {1, 2}, ErrorClass::input},
+        {"repeated position", 2, {1, 3, 4}, {1, 2, 2}, {2, 2}, ErrorClass::ordering},
+        {"position n+1", 2, {1, 3, 4}, {1, 2, 2}, {3, 1}, ErrorClass::ordering},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Plan plan = plan_for(c.type);
+        plan.caller_order = 1;
+        std::vector<int> order = c.perm;
+        try {
+            analyse({plan.type, {2, c.ia.data(), c.ja.data(), 1}, nullptr}, plan, order.data());
+            ADD_FAILURE() << "accepted";
+        } catch (const Failure& f) {
+            EXPECT_EQ(f.kind, c.expected);
         }
     }
 }

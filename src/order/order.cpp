@@ -1,11 +1,21 @@
+#include <amd.h>
+
+#include <new>
+
 #include "base/error.h"
 #include "order/ordering.h"
 
 namespace vx {
 
-Ordering order(const Pattern&, std::span<const int>, const OrderingOptions&)
+Ordering order(const Pattern& graph, std::span<const int>, const OrderingOptions&)
 {
-    throw Failure(ErrorClass::internal, 0, "no ordering yet");
+    Ordering result;
+    result.perm.resize(graph.n);
+    if (graph.n == 0) return result;
+    const int status = amd_order(graph.n, graph.start.data(), graph.index.data(), result.perm.data(), nullptr, nullptr);
+    if (status == AMD_OUT_OF_MEMORY) throw std::bad_alloc();
+    if (status != AMD_OK && status != AMD_OK_BUT_JUMBLED) throw Failure(ErrorClass::ordering, status, "minimum degree failed");
+    return result;
 }
 
 } // namespace vx
