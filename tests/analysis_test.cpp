@@ -122,7 +122,7 @@ void expect_structure(const Problem& p, const Analysis& a)
 void expect_input_map(const Problem& p, const Analysis& a)
 {
     std::vector<int> row_of_entry(p.entries());
-    for (int i = 0; i < p.n; ++i) std::fill(&row_of_entry[0] + p.ia[i] - 1, &row_of_entry[0] + p.ia[i + 1] - 1, i);
+    for (int i = 0; i < p.n; ++i) std::fill(row_of_entry.data() + p.ia[i] - 1, row_of_entry.data() + p.ia[i + 1] - 1, i);
     std::set<int> seen;
     const auto check = [&](int entry, int row, int column, bool mirrored) {
         EXPECT_TRUE(seen.insert(entry).second);
