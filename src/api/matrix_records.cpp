@@ -1,0 +1,399 @@
+// Compressed rows as records of C programs.
+
+#include <cmath>
+#include <cstdio>
+#include <vector>
+
+#include "api/export.h"
+#include "api/records.h"
+#include "sparse/arrange.h"
+#include "vextral_records.h"
+
+using vx::allocated, vx::Arranged, vx::copied, vx::Owned, vx::Rows, vx::unless_out_of_memory;
+
+namespace {
+
+Rows rows_of(const ZEMAVXTR_smat* mat)
+{
+    return {int(mat->m), reinterpret_cast<const int*>(mat->ia), reinterpret_cast<const int*>(mat->ja), 0};
+}
+
+int parts(const ZEMAVXTR_smat* mat) { return !mat->a ? 0 : mat->is_complex ? 2 : 1; }
+
+/// numbers: how many doubles the values take; 0: no values.
+ZEMAVXTR_smat* new_matrix(unsigned m, unsigned n, unsigned nnz, unsigned sym, std::size_t numbers)
+{
+    auto mat = allocated<ZEMAVXTR_smat>();
+    auto ia = allocated<unsigned>(std::size_t(m) + 1);
+    auto ja = nnz > 0 ? allocated<unsigned>(nnz) : nullptr;
+    auto a = numbers > 0 ? allocated<double>(numbers) : nullptr;
+    *mat = {m, n, nnz, sym, 0, ia.release(), ja.release(), a.release(), nullptr};
+    return mat.release();
+}
+
+ZEMAVXTR_smat* copy(const ZEMAVXTR_smat* mat, int parts)
+{
+    const std::size_t numbers = std::size_t(mat->nnz) * parts;
+    ZEMAVXTR_smat* result = new_matrix(mat->m, mat->n, mat->nnz, mat->sym, numbers);
+    std::copy_n(mat->ia, mat->m + 1, result->ia);
+    std::copy_n(mat->ja, mat->nnz, result->ja);
+    std::copy_n(mat->a, numbers, result->a);
+    result->is_complex = parts == 2;
+    return result;
+}
+
+/// The values of the new entries, taken from where they come from; new ones are 0.
+Owned<double> gather(const Arranged& arranged, const double* values, int parts)
+{
+    auto result = allocated<double>(arranged.source.size() * parts);
+    double* to = result.get();
+    for (const std::ptrdiff_t source : arranged.source) {
+        if (source >= 0) std::copy_n(values + source * parts, parts, to);
+        to += parts;
+    }
+    return result;
+}
+
+/// Replaces the structure and, with parts > 0, the values.
+void assign(ZEMAVXTR_smat* mat, const Arranged& arranged, int parts)
+{
+    auto values = parts > 0 ? gather(arranged, mat->a, parts) : nullptr;
+    auto ja = allocated<unsigned>(arranged.column.size());
+    std::copy(arranged.column.begin(), arranged.column.end(), ja.get());
+    std::copy(arranged.start.begin(), arranged.start.end(), mat->ia);
+    mat->nnz = unsigned(arranged.column.size());
+    std::free(mat->ja);
+    mat->ja = ja.release();
+    if (parts == 0) return;
+    std::free(mat->a);
+    mat->a = values.release();
+}
+
+void resize(ZEMAVXTR_smat* mat, unsigned nnz, int parts)
+{
+    void* columns = std::realloc(mat->ja, std::max<std::size_t>(nnz, 1) * sizeof(unsigned));
+    if (!columns) return;
+    mat->ja = static_cast<unsigned*>(columns);
+    void* values = std::realloc(mat->a, std::max<std::size_t>(nnz, 1) * parts * sizeof(double));
+    if (!values) return;
+    mat->a = static_cast<double*>(values);
+    mat->nnz = nnz;
+}
+
+void to_full(ZEMAVXTR_smat* mat, int parts, unsigned* map)
+{
+    if (!mat->sym) return;
+    unless_out_of_memory([&] {
+        const Arranged full = vx::expand_triangle(rows_of(mat));
+        assign(mat, full, parts);
+        if (map) std::copy(full.source.begin(), full.source.end(), map);
+        mat->sym = 0;
+    });
+}
+
+void sort_row(ZEMAVXTR_smat* mat, unsigned i, bool values)
+{
+    const unsigned first = mat->ia[i];
+    const int size = values ? parts(mat) : 0;
+    vx::sort_row(mat->ja + first, mat->a + std::size_t(first) * size, size, int(mat->ia[i + 1] - first));
+}
+
+/// Adds up neighbouring entries of equal columns.
+void merge_repeated(ZEMAVXTR_smat* mat, int parts)
+{
+    unsigned kept = 0;
+    for (unsigned i = 0, k = 0; i < mat->m; ++i) {
+        const unsigned first = kept, end = mat->ia[i + 1];
+        for (; k < end; ++k) {
+            const bool repeated = kept > first && mat->ja[kept - 1] == mat->ja[k];
+            if (!repeated) mat->ja[kept++] = mat->ja[k];
+            double* to = mat->a + std::size_t(kept - 1) * parts;
+            for (int t = 0; t < parts; ++t) to[t] = (repeated ? to[t] : 0) + mat->a[std::size_t(k) * parts + t];
+        }
+        mat->ia[i + 1] = kept;
+    }
+    mat->nnz = kept;
+}
+
+/// The columns of each row without its own; arrays are made where there are none.
+void write_graph(unsigned n, const Rows& rows, int** xadj, int** adjncy)
+{
+    auto start = *xadj ? nullptr : allocated<int>(std::size_t(n) + 1);
+    auto neighbours = *adjncy ? nullptr : allocated<int>(rows.entries());
+    if (start) *xadj = start.release();
+    if (neighbours) *adjncy = neighbours.release();
+    int next = 0;
+    for (int i = 0; i < rows.n; ++i) {
+        (*xadj)[i] = next;
+        for (int k = rows.first(i); k < rows.end(i); ++k)
+            if (rows.column(k) != i) (*adjncy)[next++] = rows.column(k);
+    }
+    (*xadj)[rows.n] = next;
+}
+
+template <class Factor> void scale(ZEMAVXTR_smat* mat, Factor&& factor)
+{
+    const int size = parts(mat);
+    for (unsigned i = 0; i < mat->m; ++i)
+        for (std::size_t k = mat->ia[i]; k < mat->ia[i + 1]; ++k)
+            for (int t = 0; t < size; ++t) mat->a[k * size + t] *= factor(i, mat->ja[k]);
+}
+
+int save(const char* path, unsigned n, const unsigned* ia, const unsigned* ja, const double* a, long shift)
+{
+    std::FILE* file = std::fopen(path, "w");
+    if (!file) return EOF;
+    const unsigned count = ia[0] != 0 ? ia[n] - 1 : ia[n];
+    std::fprintf(file, "%ld\n%d\n", long(n), count);
+    for (unsigned i = 0; i <= n; ++i) std::fprintf(file, "%ld\n", ia[i] + shift);
+    for (unsigned k = 0; k < count; ++k) std::fprintf(file, "%ld\n", ja[k] + shift);
+    for (unsigned k = 0; k < count; ++k) std::fprintf(file, "%24.16e\n", a ? a[k] : 1.0);
+    const bool failed = std::ferror(file);
+    return std::fclose(file) != 0 || failed ? EOF : 0;
+}
+
+} // namespace
+
+extern "C" {
+
+EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_new(unsigned m, unsigned n, unsigned sym)
+{
+    return unless_out_of_memory([&] { return new_matrix(m, n, 0, sym, 0); });
+}
+
+EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_new_nnz_struct(unsigned m, unsigned n, unsigned nnz, unsigned sym)
+{
+    return unless_out_of_memory([&] { return new_matrix(m, n, nnz, sym, 0); });
+}
+
+EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_new_nnz(unsigned m, unsigned n, unsigned nnz, unsigned sym)
+{
+    return unless_out_of_memory([&] { return new_matrix(m, n, nnz, sym, nnz); });
+}
+
+EXPORT ZEMAVXTR_smat* smat_new_nnz_cpx(unsigned m, unsigned n, unsigned nnz, unsigned sym)
+{
+    return unless_out_of_memory([&] { return new_matrix(m, n, nnz, sym, 2 * (std::size_t(nnz) + 1)); });
+}
+
+EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_new_from(unsigned m, unsigned n, unsigned* ia, unsigned* ja, double* a, unsigned sym,
+                                             int base_index)
+{
+    DEMAND(base_index == 0 || base_index == 1, "base_index == 0 || base_index == 1");
+    return unless_out_of_memory([&] {
+        auto mat = allocated<ZEMAVXTR_smat>();
+        *mat = {m, n, ia[m] - base_index, sym, 0, ia, ja, a, nullptr};
+        if (base_index == 1) ZEMAVXTR_smat_to_c_indexing(mat.get());
+        return mat.release();
+    });
+}
+
+EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_new_from_cpx(unsigned m, unsigned n, unsigned* ia, unsigned* ja, double* a, unsigned sym,
+                                                 int is_complex, int base_index)
+{
+    ZEMAVXTR_smat* mat = ZEMAVXTR_smat_new_from(m, n, ia, ja, a, sym, base_index);
+    if (mat) mat->is_complex = is_complex != 0;
+    return mat;
+}
+
+EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_copy(const ZEMAVXTR_smat* mat)
+{
+    return unless_out_of_memory([&] { return copy(mat, mat->a ? 1 : 0); });
+}
+
+EXPORT ZEMAVXTR_smat* smat_copy_cpx(const ZEMAVXTR_smat* mat)
+{
+    return unless_out_of_memory([&] { return copy(mat, parts(mat)); });
+}
+
+EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_copy_structure(const ZEMAVXTR_smat* mat)
+{
+    return unless_out_of_memory([&] { return copy(mat, 0); });
+}
+
+EXPORT void ZEMAVXTR_smat_realloc(ZEMAVXTR_smat* mat, unsigned nnz) { resize(mat, nnz, 1); }
+EXPORT void smat_realloc_cpx(ZEMAVXTR_smat* mat, unsigned nnz) { resize(mat, nnz, 2); }
+
+EXPORT void ZEMAVXTR_smat_free(ZEMAVXTR_smat* mat)
+{
+    if (!mat) {
+        std::printf("Trying to free NULL matrix.\n");
+        return;
+    }
+    std::free(mat->ia);
+    std::free(mat->ja);
+    std::free(mat->a);
+    std::free(mat);
+}
+
+EXPORT void ZEMAVXTR_smat_to_c_indexing(ZEMAVXTR_smat* mat)
+{
+    DEMAND(mat->ia[0] == 1, "mat->ia[0] == 1");
+    for (unsigned i = 0; i <= mat->m; ++i) --mat->ia[i];
+    for (unsigned k = 0; k < mat->ia[mat->m]; ++k) --mat->ja[k];
+    DEMAND(mat->nnz == mat->ia[mat->m], "(pint) mat->nnz == mat->ia[mat->m]");
+}
+
+EXPORT void ZEMAVXTR_smat_to_fortran_indexing(ZEMAVXTR_smat* mat)
+{
+    DEMAND(mat->ia[0] == 0, "mat->ia[0] == 0");
+    for (unsigned k = 0; k < mat->ia[mat->m]; ++k) ++mat->ja[k];
+    for (unsigned i = 0; i <= mat->m; ++i) ++mat->ia[i];
+    DEMAND(mat->nnz == mat->ia[mat->m] - 1, "(pint) mat->nnz == mat->ia[mat->m]-1");
+}
+
+EXPORT int ZEMAVXTR_smat_check_ia(const ZEMAVXTR_smat* mat)
+{
+    unsigned* end = mat->ia + mat->m + 1;
+    return mat->ia[0] == 0 && std::adjacent_find(mat->ia, end, std::greater_equal<>()) == end && end[-1] == mat->nnz;
+}
+
+EXPORT int ZEMAVXTR_smat_check_ja(const ZEMAVXTR_smat* mat)
+{
+    for (unsigned i = 0; i < mat->m; ++i)
+        for (unsigned k = mat->ia[i]; k < mat->ia[i + 1]; ++k)
+            if (mat->ja[k] >= mat->n || (k > mat->ia[i] && mat->ja[k - 1] >= mat->ja[k])) return 0;
+    return 1;
+}
+
+EXPORT int ZEMAVXTR_smat_check_diagonal(const ZEMAVXTR_smat* mat)
+{
+    for (unsigned i = 0; i < mat->m; ++i)
+        if (std::find(mat->ja + mat->ia[i], mat->ja + mat->ia[i + 1], i) == mat->ja + mat->ia[i + 1]) return 0;
+    return 1;
+}
+
+EXPORT int ZEMAVXTR_smat_check_symmetry(const ZEMAVXTR_smat* mat)
+{
+    for (unsigned i = 0; mat->sym && i < mat->m; ++i)
+        for (unsigned k = mat->ia[i]; k < mat->ia[i + 1]; ++k)
+            if (mat->ja[k] < i) return 0;
+    return 1;
+}
+
+EXPORT int ZEMAVXTR_smat_is_consistent(const ZEMAVXTR_smat* mat)
+{
+    return ZEMAVXTR_smat_check_ia(mat) && ZEMAVXTR_smat_check_ja(mat) && ZEMAVXTR_smat_check_diagonal(mat) &&
+           ZEMAVXTR_smat_check_symmetry(mat);
+}
+
+EXPORT void ZEMAVXTR_smat_to_full_structure(ZEMAVXTR_smat* mat, int values, unsigned* map)
+{
+    to_full(mat, values && mat->a ? 1 : 0, map);
+}
+
+EXPORT void smat_to_full_structure_cpx(ZEMAVXTR_smat* mat, int values, unsigned* map)
+{
+    if (!mat->sym) return;
+    to_full(mat, values && mat->a ? 2 : 0, map);
+    mat->is_complex = 1;
+}
+
+EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_copy_full_structure(const ZEMAVXTR_smat* mat, int values, unsigned* map)
+{
+    ZEMAVXTR_smat* result = values ? smat_copy_cpx(mat) : ZEMAVXTR_smat_copy_structure(mat);
+    if (!result) return nullptr;
+    if (!mat->sym) {
+        for (unsigned k = 0; map && k < mat->nnz; ++k) map[k] = k;
+        return result;
+    }
+    to_full(result, parts(result), map);
+    if (!result->sym) return result;
+    ZEMAVXTR_smat_free(result);
+    return nullptr;
+}
+
+EXPORT void ZEMAVXTR_smat_symmetrize_structure(ZEMAVXTR_smat* mat)
+{
+    unless_out_of_memory([&] {
+        assign(mat, vx::symmetrize(rows_of(mat)), 0);
+        mat->sym = 0;
+    });
+}
+
+EXPORT void ZEMAVXTR_smat_build_sym_adjacency(const ZEMAVXTR_smat* mat, int** xadj, int** adjncy)
+{
+    unless_out_of_memory([&] { write_graph(mat->m, rows_of(mat), xadj, adjncy); });
+}
+
+EXPORT void ZEMAVXTR_smat_build_adjacency(const ZEMAVXTR_smat* mat, int** xadj, int** adjncy)
+{
+    unless_out_of_memory([&] { write_graph(mat->m, vx::symmetrize(rows_of(mat)), xadj, adjncy); });
+}
+
+EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_copy_permute(const ZEMAVXTR_smat* src, const ZEMAVXTR_perm* perm, int values)
+{
+    DEMAND(src->m == perm->n, "src->m == perm->n");
+    DEMAND(src->n == perm->n, "src->n == perm->n");
+    ZEMAVXTR_smat* result = values ? smat_copy_cpx(src) : ZEMAVXTR_smat_copy_structure(src);
+    const bool done = result && unless_out_of_memory([&] {
+        assign(result, vx::permute(rows_of(src), {perm->p, perm->n}, src->sym), parts(result));
+        return true;
+    });
+    if (done || !result) return result;
+    ZEMAVXTR_smat_free(result);
+    return nullptr;
+}
+
+EXPORT void ZEMAVXTR_sort_row(ZEMAVXTR_smat* mat, unsigned i, int values) { sort_row(mat, i, values); }
+EXPORT void ZEMAVXTR_sort_row_insert(ZEMAVXTR_smat* mat, unsigned i, int values) { sort_row(mat, i, values); }
+EXPORT void ZEMAVXTR_sort_row_qs(ZEMAVXTR_smat* mat, unsigned i, int values) { sort_row(mat, i, values); }
+
+EXPORT void ZEMAVXTR_qsrec_row(unsigned* cols, double* vals, int len, int values)
+{
+    if (len >= 40) vx::sort_row(cols, vals, values ? 1 : 0, len);
+}
+
+EXPORT void ZEMAVXTR_smat_scale(ZEMAVXTR_smat* mat, const double* u, const double* v)
+{
+    scale(mat, [=](unsigned i, unsigned j) { return u[i] * v[j]; });
+}
+
+EXPORT void ZEMAVXTR_smat_scale_exp(ZEMAVXTR_smat* mat, const double* u, const double* v)
+{
+    scale(mat, [=](unsigned i, unsigned j) { return std::exp(u[i] + v[j]); });
+}
+
+EXPORT void ZEMAVXTR_smat_insert_zero_diags(ZEMAVXTR_smat* mat)
+{
+    unless_out_of_memory([&] {
+        assign(mat, vx::complete_diagonal(rows_of(mat), int(mat->n)), parts(mat));
+        merge_repeated(mat, parts(mat));
+    });
+}
+
+EXPORT int ZEMAVXTR_smat_save_iajaa(const char* path, unsigned n, const unsigned* ia, const unsigned* ja, const double* a)
+{
+    return save(path, n, ia, ja, a, 1);
+}
+
+EXPORT int smat_save_iajaa_zero_index(const char* path, unsigned n, const unsigned* ia, const unsigned* ja, const double* a)
+{
+    return save(path, n, ia, ja, a, 0);
+}
+
+EXPORT ZEMAVXTR_smat_col_index* ZEMAVXTR_smat_col_index_new(const ZEMAVXTR_smat* A)
+{
+    DEMAND(A != nullptr, "A != NULL");
+    return unless_out_of_memory([&] {
+        const Arranged columns = vx::transpose(rows_of(A), int(A->n));
+        const auto unsigned_copy = [](const std::vector<int>& from) {
+            return copied(reinterpret_cast<const unsigned*>(from.data()), from.size());
+        };
+        auto index = allocated<ZEMAVXTR_smat_col_index>();
+        auto start = unsigned_copy(columns.start), rows = unsigned_copy(columns.column), places = unsigned_copy(columns.source);
+        *index = {A, start.release(), rows.release(), places.release()};
+        return index.release();
+    });
+}
+
+EXPORT void ZEMAVXTR_smat_col_index_free(ZEMAVXTR_smat_col_index* index)
+{
+    if (!index) return;
+    std::free(index->col_start);
+    std::free(index->row_ind);
+    std::free(index->pos);
+    std::free(index);
+}
+
+} // extern "C"

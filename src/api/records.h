@@ -1,0 +1,47 @@
+#pragma once
+
+#include <assert.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <memory>
+#include <new>
+
+/// Ends the process when a caller breaks a condition that is part of a function's contract, in every kind of build.
+#define DEMAND(condition, text) ((condition) ? void() : __assert_fail(text, __FILE__, __LINE__, __func__))
+
+namespace vx {
+
+struct Free {
+    void operator()(void* p) const { std::free(p); }
+};
+
+/// Memory that callers release with free() once it was handed out.
+template <class T> using Owned = std::unique_ptr<T, Free>;
+
+/// Zeros; throws std::bad_alloc.
+template <class T> Owned<T> allocated(std::size_t count = 1)
+{
+    void* memory = std::calloc(std::max<std::size_t>(count, 1), sizeof(T));
+    if (!memory) throw std::bad_alloc();
+    return Owned<T>(static_cast<T*>(memory));
+}
+
+template <class T> Owned<T> copied(const T* from, std::size_t count)
+{
+    Owned<T> result = allocated<T>(count);
+    std::copy_n(from, count, result.get());
+    return result;
+}
+
+/// Runs work; when memory is lacking, returns 0 or NULL instead.
+template <class Work> auto unless_out_of_memory(Work&& work) noexcept -> decltype(work())
+{
+    try {
+        return work();
+    } catch (const std::bad_alloc&) {
+        return decltype(work())();
+    }
+}
+
+} // namespace vx

@@ -1,0 +1,236 @@
+// Bits, the priority queue and the index list as records of C programs.
+
+#include <cstdio>
+#include <vector>
+
+#include "api/export.h"
+#include "api/records.h"
+#include "sparse/heap.h"
+#include "vextral_records.h"
+
+using vx::allocated, vx::copied, vx::unless_out_of_memory;
+
+namespace {
+
+unsigned words(unsigned bits) { return bits / 32 + (bits % 32 != 0); }
+
+ZEMAVXTR_bitvec* new_record(unsigned size, unsigned own, unsigned* bits)
+{
+    auto bv = allocated<ZEMAVXTR_bitvec>();
+    *bv = {size, words(size), own, bits};
+    return bv.release();
+}
+
+vx::Heap heap(ZEMAVXTR_prioq* pq) { return {pq->oind, pq->prio, pq->pos->p, pq->size}; }
+
+void print_list(const char* first, const char* next, unsigned count, auto&& value)
+{
+    for (unsigned k = 0; k < count; ++k) std::printf(k == 0 ? first : next, value(k));
+}
+
+} // namespace
+
+extern "C" {
+
+EXPORT ZEMAVXTR_bitvec* ZEMAVXTR_bitvec_new(unsigned size)
+{
+    return unless_out_of_memory([&] {
+        auto bits = allocated<unsigned>(words(size));
+        ZEMAVXTR_bitvec* bv = new_record(size, 1, bits.get());
+        bits.release();
+        return bv;
+    });
+}
+
+EXPORT ZEMAVXTR_bitvec* ZEMAVXTR_bitvec_new_from(unsigned size, unsigned* words)
+{
+    return unless_out_of_memory([&] { return new_record(size, 0, words); });
+}
+
+EXPORT void ZEMAVXTR_bitvec_free(ZEMAVXTR_bitvec* bv)
+{
+    if (bv && bv->own) std::free(bv->bits);
+    std::free(bv);
+}
+
+EXPORT void ZEMAVXTR_bitvec_clear(ZEMAVXTR_bitvec* bv) { std::fill_n(bv->bits, bv->nwords, 0u); }
+
+EXPORT void ZEMAVXTR_bitvec_invert(ZEMAVXTR_bitvec* bv)
+{
+    for (unsigned k = 0; k < bv->nwords; ++k) bv->bits[k] = ~bv->bits[k];
+}
+
+EXPORT void ZEMAVXTR_bitvec_set(ZEMAVXTR_bitvec* bv, unsigned bit)
+{
+    DEMAND(bit < bv->size, "bit < bv->size");
+    bv->bits[bit / 32] |= 1u << bit % 32;
+}
+
+EXPORT void ZEMAVXTR_bitvec_unset(ZEMAVXTR_bitvec* bv, unsigned bit)
+{
+    DEMAND(bit < bv->size, "bit < bv->size");
+    bv->bits[bit / 32] &= ~(1u << bit % 32);
+}
+
+EXPORT void ZEMAVXTR_bitvec_unset_sloppily(ZEMAVXTR_bitvec* bv, unsigned bit)
+{
+    DEMAND(bit < bv->size, "bit < bv->size");
+    bv->bits[bit / 32] = 0;
+}
+
+EXPORT int ZEMAVXTR_bitvec_is_set(const ZEMAVXTR_bitvec* bv, unsigned bit)
+{
+    DEMAND(bit < bv->size, "bit < bv->size");
+    return bv->bits[bit / 32] >> bit % 32 & 1;
+}
+
+EXPORT void ZEMAVXTR_bitvec_print(const ZEMAVXTR_bitvec* bv)
+{
+    std::printf("[");
+    for (unsigned bit = 0; bit < bv->size; ++bit) std::printf("%d", ZEMAVXTR_bitvec_is_set(bv, bit));
+    std::printf("]\n");
+}
+
+EXPORT ZEMAVXTR_bitvec* ZEMAVXTR_bitvec_copy_permute(const ZEMAVXTR_bitvec* src, const ZEMAVXTR_perm* perm)
+{
+    DEMAND(src->size == perm->n, "src->size == perm->n");
+    ZEMAVXTR_bitvec* result = ZEMAVXTR_bitvec_new(src->size);
+    for (unsigned bit = 0; result && bit < src->size; ++bit)
+        if (ZEMAVXTR_bitvec_is_set(src, bit)) ZEMAVXTR_bitvec_set(result, perm->p[bit]);
+    return result;
+}
+
+EXPORT void ZEMAVXTR_bitvec_permute(ZEMAVXTR_bitvec* bv, const ZEMAVXTR_perm* perm)
+{
+    ZEMAVXTR_bitvec* moved = ZEMAVXTR_bitvec_copy_permute(bv, perm);
+    if (moved) std::copy_n(moved->bits, bv->nwords, bv->bits);
+    ZEMAVXTR_bitvec_free(moved);
+}
+
+EXPORT ZEMAVXTR_prioq* ZEMAVXTR_prioq_new(unsigned capacity)
+{
+    return unless_out_of_memory([&] {
+        auto pq = allocated<ZEMAVXTR_prioq>();
+        auto elements = allocated<unsigned>(capacity);
+        auto priorities = allocated<double>(capacity);
+        ZEMAVXTR_perm* places = ZEMAVXTR_perm_new(capacity);
+        if (!places) throw std::bad_alloc();
+        ZEMAVXTR_perm_set(places, -1);
+        *pq = {elements.release(), priorities.release(), places, capacity, 1, 0};
+        return pq.release();
+    });
+}
+
+EXPORT ZEMAVXTR_prioq* ZEMAVXTR_pq_new_from_array(const double* prio, unsigned n)
+{
+    ZEMAVXTR_prioq* pq = ZEMAVXTR_prioq_new(n);
+    if (!pq) return nullptr;
+    std::copy_n(prio, n, pq->prio);
+    ZEMAVXTR_perm_ident(pq->pos);
+    std::copy_n(pq->pos->p, n, pq->oind);
+    pq->size = n;
+    for (unsigned k = n / 2; k-- > 0;) heap(pq).sink(k);
+    return pq;
+}
+
+EXPORT void ZEMAVXTR_pq_free(ZEMAVXTR_prioq* pq)
+{
+    if (!pq) return;
+    if (pq->own) {
+        std::free(pq->oind);
+        std::free(pq->prio);
+    }
+    ZEMAVXTR_perm_free(pq->pos);
+    std::free(pq);
+}
+
+EXPORT void ZEMAVXTR_prioq_clear(ZEMAVXTR_prioq* pq)
+{
+    for (unsigned k = 0; k < pq->size; ++k) pq->pos->p[pq->oind[k]] = -1;
+    pq->size = 0;
+}
+
+EXPORT void ZEMAVXTR_prioq_insert(ZEMAVXTR_prioq* pq, unsigned element, double priority) { heap(pq).push(element, priority); }
+
+EXPORT int ZEMAVXTR_prioq_insert_replace_larger(ZEMAVXTR_prioq* pq, unsigned element, double priority)
+{
+    const int place = pq->pos->p[element];
+    if (place >= 0 && !(pq->prio[element] < priority)) return 0;
+    if (place < 0) {
+        heap(pq).push(element, priority);
+    } else {
+        pq->prio[element] = priority;
+        heap(pq).rise(place);
+    }
+    return 1;
+}
+
+EXPORT unsigned ZEMAVXTR_pq_heap_shiftup(ZEMAVXTR_prioq* pq, unsigned place) { return heap(pq).rise(place); }
+EXPORT unsigned ZEMAVXTR_pq_get_max_index(const ZEMAVXTR_prioq* pq) { return pq->oind[0]; }
+EXPORT double ZEMAVXTR_pq_get_max_priority(const ZEMAVXTR_prioq* pq) { return pq->prio[pq->oind[0]]; }
+EXPORT unsigned ZEMAVXTR_pq_remove_max(ZEMAVXTR_prioq* pq) { return heap(pq).pop(); }
+
+EXPORT void ZEMAVXTR_pq_inc1(ZEMAVXTR_prioq* pq, unsigned element)
+{
+    pq->prio[element] += 1;
+    heap(pq).rise(pq->pos->p[element]);
+}
+
+EXPORT void ZEMAVXTR_pq_dec1(ZEMAVXTR_prioq* pq, unsigned element)
+{
+    pq->prio[element] -= 1;
+    heap(pq).sink(pq->pos->p[element]);
+}
+
+EXPORT void ZEMAVXTR_pq_print(const ZEMAVXTR_prioq* pq)
+{
+    print_list("values:  (%.1f", ", %.1f", pq->elems_prealloc, [&](unsigned k) { return pq->prio[k]; });
+    std::printf(")\n");
+    print_list("invperm: (%2ld", ", %2ld", pq->elems_prealloc, [&](unsigned k) { return long(pq->pos->p[k]); });
+    std::printf(")\n");
+    print_list("org.ind: (%2ld", ", %2ld", pq->size, [&](unsigned k) { return long(pq->oind[k]); });
+    std::printf(")\n\n");
+}
+
+EXPORT void ZEMAVXTR_pq_heap_sort(const void*) {}
+
+EXPORT ZEMAVXTR_jdxlist* ZEMAVXTR_jdxlist_new(unsigned capacity)
+{
+    return unless_out_of_memory([&] {
+        auto list = allocated<ZEMAVXTR_jdxlist>();
+        *list = {capacity, 0, allocated<unsigned>(capacity).release()};
+        return list.release();
+    });
+}
+
+EXPORT void ZEMAVXTR_jdxlist_free(ZEMAVXTR_jdxlist* list)
+{
+    if (list) std::free(list->idx);
+    std::free(list);
+}
+
+EXPORT int ZEMAVXTR_jdxlist_contains(const ZEMAVXTR_jdxlist* list, unsigned x)
+{
+    return std::count(list->idx, list->idx + list->count, x) > 0;
+}
+
+EXPORT int ZEMAVXTR_jdxlist_contains_remove(ZEMAVXTR_jdxlist* list, unsigned x)
+{
+    unsigned* end = list->idx + list->count;
+    unsigned* found = std::find(list->idx, end, x);
+    if (found == end) return 0;
+    *found = end[-1];
+    --list->count;
+    return 1;
+}
+
+EXPORT void ZEMAVXTR_jdxlist_print_as_int(const ZEMAVXTR_jdxlist* list)
+{
+    std::printf("[> ");
+    if (list) print_list("%d", ", %d", list->count, [&](unsigned k) { return list->idx[k]; });
+    std::printf(" >]\n");
+}
+
+EXPORT void ZEMAVXTR_qsort_int(int* array, unsigned n) { std::sort(array, array + n); }
+
+} // extern "C"
