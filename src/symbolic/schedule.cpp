@@ -65,29 +65,35 @@ Schedule cut(const Analysis& a, double share)
     for (int s = 0; s < count; ++s)
         if (a.parent[s] != -1) total[a.parent[s]] += total[s];
 
-    // item[s]: the root of the subtree that s belongs to, -1 above the subtrees.
+    struct Bundle { double work; int number, size; };
+    std::vector<Bundle> bundles;
+    std::vector<int> bundle_of(count, -1);              // -1: above the subtrees
     const double most = share * a.operations;
-    std::vector<int> root(count, -1), roots, size(count, 0);
     for (int s = count - 1; s >= 0; --s) {
-        const int up = a.parent[s];
-        if (up != -1 && root[up] != -1) root[s] = root[up];
-        else if (total[s] <= most) roots.push_back(root[s] = s);
-        if (root[s] != -1) ++size[root[s]];
+        if (a.parent[s] != -1 && bundle_of[a.parent[s]] != -1) {
+            bundle_of[s] = bundle_of[a.parent[s]];
+        } else if (total[s] <= most) {
+            if (bundles.empty() || bundles.back().work + total[s] > most) bundles.push_back({0, int(bundles.size()), 0});
+            bundles.back().work += total[s];
+            bundle_of[s] = bundles.back().number;
+        }
+        if (bundle_of[s] != -1) ++bundles[bundle_of[s]].size;
     }
-    std::sort(roots.begin(), roots.end(), [&](int x, int y) { return total[x] != total[y] ? total[x] > total[y] : x < y; });
+    std::sort(bundles.begin(), bundles.end(), [](const Bundle& x, const Bundle& y) {
+        return x.work != y.work ? x.work > y.work : x.number > y.number;
+    });
 
     Schedule schedule;
-    schedule.subtrees = int(roots.size());
+    schedule.subtrees = int(bundles.size());
     schedule.first.assign(1, 0);
-    std::vector<int>& next = size;                      // where the next supernode of a subtree goes
-    for (const int s : roots) {
-        schedule.first.push_back(schedule.first.back() + size[s]);
-        next[s] = schedule.first[schedule.first.size() - 2];
+    std::vector<int> next(bundles.size());              // where the next supernode of a bundle goes
+    for (const Bundle& b : bundles) {
+        next[b.number] = schedule.first.back();
+        schedule.first.push_back(schedule.first.back() + b.size);
     }
-    int above = schedule.first.back();
     schedule.order.resize(count);
-    for (int s = 0; s < count; ++s) {
-        if (root[s] != -1) schedule.order[next[root[s]]++] = s;
+    for (int s = 0, above = schedule.first.back(); s < count; ++s) {
+        if (bundle_of[s] != -1) schedule.order[next[bundle_of[s]]++] = s;
         else {
             schedule.order[above++] = s;
             schedule.first.push_back(above);

@@ -8,8 +8,9 @@ namespace vx {
 
 /// The supernode tree cut into pieces of work that threads take in turn.
 ///
-/// The first `subtrees` items are whole subtrees, the one with most work first; after them comes every supernode above them,
-/// one an item, ascending. Whoever takes items in this order and waits only for descendants cannot deadlock.
+/// Each of the first `subtrees` items is a whole subtree, or several small ones; the item with most work comes first. After them
+/// comes every supernode above them, one an item, ascending. Whoever takes items in this order and waits only for descendants
+/// cannot deadlock.
 struct Schedule {
     std::vector<int> first;         // items()+1, into order
     std::vector<int> order;         // supernodes, ascending inside an item
@@ -18,7 +19,7 @@ struct Schedule {
     int items() const { return int(first.size()) - 1; }
 };
 
-/// share: the largest part of the whole work that one subtree may have.
+/// share: the largest part of the whole work that one of the first items may have. There are at most about 2/share of them.
 Schedule cut(const Analysis& analysis, double share);
 
 } // namespace vx
