@@ -60,6 +60,57 @@ void c_conv32_16_(const int *n, const double *x, double *y);
 void sum8_16_(const int *n, const double *dx, double *x, double *sum);          /* x := x + dx; sum of the moduli of dx */
 void c_sum16_32_(const int *n, const double *dx, double *x, double *sum);
 
+/* ---- Graphs of matrices: the neighbours of vertex v are adjncy(xadj(v)) .. adjncy(xadj(v+1)-1), v itself is none -----------
+ * Without memory xadj(1) is 0. */
+
+/* Of a symmetric pattern; isym 1: its upper triangle. n1, nnz, threads, nadjl and work are not used. */
+void ladj_mod_vextral_(const int *n, const int *n1, const int *nnz, const int *threads, const int *ia, const int *ja,
+                       const int *nadjl, int *xadj, int *adjncy, int *work, const int *isym);
+/* Of B + B^T, neighbours ascending; row i of B is row rowperm(i) of A. nadjl: how many neighbours there are. n1, nnz, threads and
+ * the last four are not used. */
+void ladjun_vextral_(const int *n, const int *n1, const int *nnz, const int *threads, const int *ia, const int *ja,
+                     const int *rowperm, int *nadjl, int *xadj, int *adjncy, int *w1, int *w2, int *ia_work, int *ja_work);
+/* Of A + A^T, neighbours ascending. nnz and nadjl are not used. */
+void kg_diafree_adjnodia_vextral_(const int *n, const int *nnz, const int *nadjl, const int *ia, const int *ja, int *xadj,
+                                  int *adjncy);
+/* The rows in the order rowperm. flag is not used. */
+void perm_str_vextral_(const int *n, const int *ia, const int *ja, int *ia_out, int *ja_out, const int *flag, const int *rowperm);
+/* out(r) := the i whose key is the r-th smallest; keys are distinct and at most m. */
+void dcsort_vextral_(const int *key, const int *unused, const int *n, int *count, int *out, const int *m);
+/* invp(i) := invp2(invp(i)); perm its inverse. */
+void invinv_vextral_(const int *n, int *invp, const int *invp2, int *perm);
+
+/* ---- Orderings by levels of distance; mask(v) is 1 for vertices that count ------------------------------------------------- */
+
+void genrcmvextral_(const int *n, const int *xadj, const int *adjncy, int *perm, int *mask, int *xls);      /* Cuthill-McKee */
+void genndvextral_(const int *n, const int *xadj, const int *adjncy, int *mask, int *perm, int *xls, int *ls);  /* dissection */
+/* For the component of root: its order, its degrees, a root that is far from others with its levels, the levels of root, and a
+ * separator. Ordered vertices and those of the separator do not count any more. */
+void rcmvextral_(const int *root, const int *xadj, const int *adjncy, int *mask, int *perm, int *ccsize, int *deg);
+void degreevextral_(const int *root, const int *xadj, const int *adjncy, int *mask, int *deg, int *ccsize, int *ls);
+void fnrootvextral_(int *root, const int *xadj, const int *adjncy, int *mask, int *nlvl, int *xls, int *ls);
+void rootlsvextral_(const int *root, const int *xadj, const int *adjncy, int *mask, int *nlvl, int *xls, int *ls);
+void fndsepvextral_(const int *root, const int *xadj, const int *adjncy, int *mask, int *nsep, int *sep, int *xls, int *ls);
+void revrsevextral_(const int *n, int *perm);                                                               /* last one first */
+
+/* ---- Elimination trees: parent(v) > v, or 0 at a root ---------------------------------------------------------------------- */
+
+/* Of a graph in the order perm, whose inverse invp is also copied to position. ndom, unused, ddist and ancestor are not used.
+ * Without memory parent(1) is -1. */
+void etee2_vextral_(const int *n, const int *ndom, const int *unused, const int *ddist, const int *xadj, const int *adjncy,
+                    const int *perm, const int *invp, int *position, int *parent, int *ancestor);
+/* The first son and the next brother of each vertex; roots are brothers from n down. */
+void betee_vextral_(const int *n, const int *parent, int *fson, int *brothr);
+void treeht_vextral_(const int *n, const int *parent, int *height, int *work);                              /* in edges */
+/* Numbers a forest so that sons come before their parents, and its parents anew. root: n */
+void etst_vextral_(const int *root, const int *fson, const int *brothr, int *invpos, int *parent, int *stack);
+/* The count(v) sons of v are sons(first(v)) .. , largest first; the roots follow at sons(first(n+1)). */
+void son_vextral_(const int *n, const int *parent, int *first, int *sons, int *roots, int *count, int *root_count);
+/* Column start of the factor: list gets the count rows below the diagonal. A column is new when its marker is neither tag nor
+ * bound. */
+void reachp_vextral_(const int *start, const int *xadj, const int *adjncy, const int *perm, const int *invp, int *marker,
+                     const int *tag, int *stack, const int *bound, int *count, int *list);
+
 /* ---- Residual of real and of complex matrices ----------------------------------------------------------------------------
  * As vextral_residual in vextral.h, but with the last two arguments exchanged. */
 void vextral_residual_r_(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, const double *b,

@@ -86,7 +86,8 @@ TEST(Records, Cycles)
     const Permutation p = permutation({1, 2, 3, 4, 0, 5, 7, 6});
     const Cycles cycles(ZEMAVXTR_permcycle_new_from(p.get()));
     EXPECT_EQ(printed([&] { ZEMAVXTR_permcycle_print(cycles.get()); }), "(0 1 2 3 4) (5) (6 7) \n");
-    EXPECT_EQ(printed([&] { ZEMAVXTR_permcycle_print_hist(cycles.get()); }), "Cycle lengths:  (len 1: 1) (len 2: 1) (len 5: 1) \n");
+    EXPECT_EQ(printed([&] { ZEMAVXTR_permcycle_print_hist(cycles.get()); }),
+              "Cycle lengths:  (len 1: 1) (len 2: 1) (len 5: 1) \n");
     const Permutation back(ZEMAVXTR_permcycle_to_new_perm(cycles.get()));
     EXPECT_EQ(entries(back.get()), entries(p.get()));
     const Cycles pairs(ZEMAVXTR_permcycle_split_2(cycles.get()));
