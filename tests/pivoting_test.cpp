@@ -124,6 +124,37 @@ TYPED_TEST(SymmetricPivoting, RowsBelowReproduceTheMatrix)
         }
 }
 
+template <class F> class TriangularRows : public testing::Test {};
+TYPED_TEST_SUITE(TriangularRows, Fields);
+
+TYPED_TEST(TriangularRows, MultipliedBackGiveTheOldOnes)
+{
+    using F = TypeParam;
+    using T = typename F::Value;
+    std::mt19937 random(5);
+    for (const int n : {1, 3, 4, 38, 131})
+        for (const char uplo : {'L', 'U'})
+            for (const char unit : {'U', 'N'}) {
+                SCOPED_TRACE(testing::Message() << n << uplo << unit);
+                const int m = 37;
+                Square<T> t(n);
+                for (T& v : t.values) v = random_value<T>(random) / typename F::Real(n);
+                for (int i = 0; i < n; ++i) t(i, i) = random_value<T>(random) + T(3);
+                std::vector<T> b(m * n), x;
+                for (T& v : b) v = random_value<T>(random);
+                x = b;
+                solve_rows<T>(uplo, uplo == 'U' ? 'N' : F::transpose, unit, t.block(), Block<T>(x.data(), m, n, m));
+                double worst = 0;
+                for (int j = 0; j < n; ++j)
+                    for (int r = 0; r < m; ++r) {
+                        T sum = x[r + j * m] * (unit == 'U' ? T(1) : uplo == 'U' ? t(j, j) : F::mirror(t(j, j)));
+                        for (int i = 0; i < j; ++i) sum += x[r + i * m] * (uplo == 'U' ? t(i, j) : F::mirror(t(j, i)));
+                        worst = std::max<double>(worst, std::abs(sum - b[r + j * m]));
+                    }
+                EXPECT_LT(worst, 100 * std::numeric_limits<typename F::Real>::epsilon());
+            }
+}
+
 template <class T> class CompletePivoting : public testing::Test {};
 using Scalars = testing::Types<double, float, Complex>;
 TYPED_TEST_SUITE(CompletePivoting, Scalars);

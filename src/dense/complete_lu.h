@@ -1,7 +1,11 @@
 #pragma once
 
+#include <algorithm>
+#include <array>
+#include <bit>
 #include <cmath>
-#include <limits>
+#include <cstdint>
+#include <type_traits>
 
 #include "base/vectorized.h"
 #include "dense/interchange.h"
@@ -9,30 +13,97 @@
 
 namespace vx {
 
-/// Factorizes a square block with complete pivoting: P·A·Q = L·U, L with a unit diagonal. Of equally large entries the one in the
-/// last row is taken, there the one in the last column. Returns how many pivots were replaced; it cannot fail.
+/// Cheap to compute and in the same order as the modulus, but for rounding: the square of it for complex values.
+template <class T> Real<T> size_key(T x)
+{
+    if constexpr (is_complex_value<T>) return x.real() * x.real() + x.imag() * x.imag();
+    else return std::abs(x);
+}
+
+/// For each column of a block a bound that no size key exceeds; columns further apart than the table is long share an entry.
+template <class T> class ColumnBounds {
+    using Real = vx::Real<T>;
+    using Bits = std::conditional_t<sizeof(Real) == 4, std::int32_t, std::int64_t>;
+
+public:
+    /// Subtracts column · row from the block, if there is one, and measures what is left.
+    VECTORIZED void update(Block<T> rest, const T* column, const T* row, int row_step)
+    {
+        largest_ = 0;
+        for (int j = 0; j < rest.cols; ++j) {
+            T* target = rest.column(j);
+            // The bits of positive numbers grow with them, and compilers vectorize the maximum of integers only.
+            Bits bits = 0;
+            if (column != nullptr) {
+                const T f = row[std::ptrdiff_t(j) * row_step];
+                for (int i = 0; i < rest.rows; ++i) {
+                    target[i] -= column[i] * f;
+                    bits = std::max(bits, std::bit_cast<Bits>(size_key(target[i])));
+                }
+            } else {
+                for (int i = 0; i < rest.rows; ++i) bits = std::max(bits, std::bit_cast<Bits>(size_key(target[i])));
+            }
+            const Real bound = std::bit_cast<Real>(bits);
+            Real& shared = bounds_[j % slots];
+            shared = j < slots || shared < bound ? bound : shared;
+            largest_ = largest_ < bound ? bound : largest_;
+        }
+    }
+
+    /// Of an entry with this key, or of some entry in a column of the block. Rounding may hide which of two squares is larger.
+    bool can_be_largest(Real key) const
+    {
+        constexpr Real slack = is_complex_value<T> ? 1 + 1e-14 : 1, smallest = is_complex_value<T> ? 1e-290 : 0;
+        return !(key * slack < largest_ && largest_ > smallest);
+    }
+    bool can_have_largest(int column) const { return can_be_largest(bounds_[column % slots]); }
+
+private:
+    static constexpr int slots = 256;
+
+    std::array<Real, slots> bounds_;
+    Real largest_ = 0;
+};
+
+/// Where the largest entry stands. Of equals the one in the last row is taken, there the one in the last column; what is not a number
+/// is never taken.
+struct Place { int row = 0, column = 0; };
+
+template <class T> Place largest_entry(Block<T> a, const ColumnBounds<T>& bounds)
+{
+    Place place;
+    Real<T> size = 0;
+    for (int j = 0; j < a.cols; ++j) {
+        if (!bounds.can_have_largest(j)) continue;
+        for (int i = 0; i < a.rows; ++i) {
+            if (!bounds.can_be_largest(size_key(a(i, j)))) continue;
+            if (const auto s = std::abs(a(i, j)); s > size || (s == size && i >= place.row)) size = s, place = {i, j};
+        }
+    }
+    return place;
+}
+
+/// Factorizes a square block with complete pivoting: P·A·Q = L·U, L with a unit diagonal. Returns how many pivots were replaced; it
+/// cannot fail.
 template <class T> int complete_lu(Block<T> a, int* row_pivot, int* column_pivot, TinyPivot<Real<T>> tiny)
 {
     const int n = a.cols;
     int replaced = 0;
+    ColumnBounds<T> bounds;
+    bounds.update(a, nullptr, nullptr, 0);
     for (int k = 0; k < n; ++k) {
-        Real<T> size = 0;
-        int row = k, column = k;
-        for (int j = k; j < n; ++j)
-            for (int i = k; i < n; ++i)
-                if (const auto s = std::abs(a(i, j)); s > size || (s == size && i >= row)) size = s, row = i, column = j;
-        if (row != k)
-            for (int j = 0; j < n; ++j) std::swap(a(k, j), a(row, j));
-        if (column != k) swap_columns(a, k, column);
-        row_pivot[k] = row + 1;
-        column_pivot[k] = column + 1;
+        const Place best = largest_entry(a.part(k, k, n - k, n - k), bounds);
+        if (best.row > 0)
+            for (int j = 0; j < n; ++j) std::swap(a(k, j), a(k + best.row, j));
+        if (best.column > 0) swap_columns(a, k, k + best.column);
+        row_pivot[k] = k + best.row + 1;
+        column_pivot[k] = k + best.column + 1;
         if (std::abs(a(k, k)) <= tiny.threshold) {
             a(k, k) = tiny.replacement(a(k, k));
             ++replaced;
         }
         for (int i = k + 1; i < n; ++i) a(i, k) /= a(k, k);
-        for (int j = k + 1; j < n; ++j)
-            for (int i = k + 1; i < n; ++i) a(i, j) -= a(i, k) * a(k, j);
+        if (k + 1 < n) bounds.update(a.part(k + 1, k + 1, n - k - 1, n - k - 1), &a(k + 1, k), &a(k, k + 1), a.stride);
     }
     return replaced;
 }

@@ -23,24 +23,27 @@ enum class PivotRule { bunch_kaufman, diagonal };
 template <class F> using BlockOf = Block<typename F::Value>;
 template <class F> using ConstBlockOf = Block<const typename F::Value>;
 
-/// The block of a pair of equations in D, made ready to divide by.
+/// The inverse of a 2×2 pivot [first, joint'; joint, second].
 template <class F> struct PairPivot {
     using T = typename F::Value;
 
     PairPivot(T first, T joint, T second)
-        : e(joint), first(F::diagonal(first) / F::mirror(joint)), second(F::diagonal(second) / joint), determinant(this->first * this->second - T(1))
+        : first(F::diagonal(first) / F::mirror(joint)), second(F::diagonal(second) / joint)
     {
+        const T determinant = this->first * this->second - T(1);        // of the pivot divided by its joint entry
+        scale_first = T(1) / (F::mirror(joint) * determinant);
+        scale_second = T(1) / (joint * determinant);
     }
 
-    /// (x, y) · D⁻¹
+    /// (x, y) := (x, y) · D⁻¹
     void divide(T& x, T& y) const
     {
-        const T u = (second * x - y) / (F::mirror(e) * determinant), v = (first * y - x) / (e * determinant);
-        x = u;
-        y = v;
+        const T old = x;
+        x = (second * x - y) * scale_first;
+        y = (first * y - old) * scale_second;
     }
 
-    T e, first, second, determinant;        // the last three for the block divided by its joint entry
+    T first, second, scale_first, scale_second;
 };
 
 /// Interchanges equations k and p > k of what is still to be factorized, and their rows in the columns from `row_part` on.
@@ -213,28 +216,34 @@ VECTORIZED void multiply_by_diagonal(ConstBlockOf<F> d, const int* pivot, ConstB
         });
 }
 
+/// L of a Bunch–Kaufman factorization as if all interchanges had been applied to all columns; the diagonal is not set.
+template <class F, class T> Block<const T> triangular_factor(Block<const T> factored, const int* pivot, T* work)
+{
+    const int n = factored.cols;
+    const Block<T> l(work, n, n, n);
+    for (int j = 0; j < n; ++j) std::copy(factored.column(j) + j, factored.column(j) + n, l.column(j) + j);
+    replay_pairs(pivot, n, [&](int k, int p) {
+        for (int j = 0; j < (pivot[k] < 0 ? k - 1 : k); ++j) std::swap(l(k, j), l(p, j));
+    });
+    for_each_pivot(pivot, n, [](int) {}, [&](int k) { l(k + 1, k) = 0; });
+    return l;
+}
+
 /// Turns the rows below a factored block into those of L. work holds as many values as the factored block has entries.
 template <class F>
 void finish_ldl_rows(PivotRule rule, ConstBlockOf<F> factored, const int* pivot, BlockOf<F> rows, typename F::Value* work)
 {
-    using T = typename F::Value;
-    Block<const T> unit = factored;
-    if (rule == PivotRule::diagonal) {
-        interchange_columns(rows, pivot);
-    } else {
-        // The solve needs L with all interchanges applied to all columns.
-        const int n = factored.cols;
-        const Block<T> whole(work, n, n, n);
-        for (int j = 0; j < n; ++j) std::copy(factored.column(j) + j, factored.column(j) + n, whole.column(j) + j);
-        replay_pairs(pivot, n, [&](int k, int p) {
-            for (int j = 0; j < (pivot[k] < 0 ? k - 1 : k); ++j) std::swap(whole(k, j), whole(p, j));
-            swap_columns(rows, k, p);
-        });
-        for_each_pivot(pivot, n, [](int) {}, [&](int k) { whole(k + 1, k) = 0; });
-        unit = whole;
+    if (rows.empty()) return;
+    const bool pairs = rule == PivotRule::bunch_kaufman;
+    const ConstBlockOf<F> l = pairs && factored.cols > 1 ? triangular_factor<F>(factored, pivot, work) : factored;
+    for (int row = 0; row < rows.rows; row += 256) {        // stay in the cache between the steps
+        const auto some = rows.part(row, 0, std::min(256, rows.rows - row), rows.cols);
+        const auto swap = [&](int j, int k) { swap_columns(some, j, k); };
+        if (pairs) replay_pairs(pivot, rows.cols, swap);
+        else replay(pivot, rows.cols, swap);
+        solve_rows('L', F::transpose, 'U', l, some);
+        divide_by_diagonal<F>(factored, pivot, some);
     }
-    solve_rows<T>('L', F::transpose, 'U', unit, rows);
-    divide_by_diagonal<F>(factored, pivot, rows);
 }
 
 } // namespace vx

@@ -1,22 +1,116 @@
 #pragma once
 
 #include <algorithm>
+#include <cstring>
 
+#include "base/vectorized.h"
 #include "dense/blas.h"
 
 namespace vx {
 
-/// b := b · op(t)⁻¹ for an op(t) that is upper triangular: uplo 'U' with op 'N', or uplo 'L' with op 'T' or 'C'. Most of the work
-/// is done by matrix products, which run twice as fast as triangular solves.
+/// i times the complex values of a vector. Not a function: passing vectors depends on the processor.
+#define VX_TURNED(x) (__builtin_shufflevector(x, x, 1, 0, 3, 2, 5, 4, 7, 6) * Vector{-1, 1, -1, 1, -1, 1, -1, 1})
+
+/// Some rows of one column, as many as fill two vectors.
+template <class T> struct Strip {
+    using Real = vx::Real<T>;
+    typedef Real Vector __attribute__((vector_size(64)));
+
+    static constexpr int vectors = 2;
+    static constexpr int rows = vectors * 64 / int(sizeof(T));
+
+    /// Loses f · other.
+    [[gnu::always_inline]] void subtract(const Strip& other, T f)
+    {
+        #pragma GCC unroll 2
+        for (int v = 0; v < vectors; ++v) {
+            part[v] -= other.part[v] * std::real(f);
+            if constexpr (is_complex_value<T>) part[v] -= VX_TURNED(other.part[v]) * f.imag();
+        }
+    }
+    [[gnu::always_inline]] void scale(T f)
+    {
+        #pragma GCC unroll 2
+        for (int v = 0; v < vectors; ++v) {
+            const Vector old = part[v];
+            part[v] = old * std::real(f);
+            if constexpr (is_complex_value<T>) part[v] += VX_TURNED(old) * f.imag();
+        }
+    }
+
+    Vector part[vectors];
+};
+
+/// The upper triangle to solve with, given by the steps from entry to entry in memory.
+template <class T> struct UpperTriangle {
+    [[gnu::always_inline]] T operator()(int i, int j) const
+    {
+        const T x = data[i * row_step + j * column_step];
+        if constexpr (is_complex_value<T>) return conjugate ? std::conj(x) : x;
+        else return x;
+    }
+
+    const T* data;
+    std::ptrdiff_t row_step, column_step;
+    bool conjugate;
+};
+
+/// Solves for `Count` columns from j on; those before them are done.
+template <int Count, class T>
+[[gnu::always_inline]] inline void solve_columns(Strip<T>* x, int j, const UpperTriangle<T>& t, const T* inverse)
+{
+    Strip<T> now[Count];
+    #pragma GCC unroll 4
+    for (int c = 0; c < Count; ++c) now[c] = x[j + c];
+    for (int i = 0; i < j; ++i) {
+        const Strip<T> done = x[i];
+        #pragma GCC unroll 4
+        for (int c = 0; c < Count; ++c) now[c].subtract(done, t(i, j + c));
+    }
+    #pragma GCC unroll 4
+    for (int c = 0; c < Count; ++c) {
+        #pragma GCC unroll 4
+        for (int e = 0; e < c; ++e) now[c].subtract(now[e], t(j + e, j + c));
+        if (inverse != nullptr) now[c].scale(inverse[j + c]);
+        x[j + c] = now[c];
+    }
+}
+
+/// b := b · t⁻¹ for at most 128 columns. inverse holds the inverse of t's diagonal; null: ones.
+template <class T> VECTORIZED void solve_narrow_rows(UpperTriangle<T> t, const T* inverse, Block<T> b)
+{
+    Strip<T> x[128];
+    const auto solve = [&](int row, std::size_t bytes) __attribute__((always_inline)) {
+        for (int j = 0; j < b.cols; ++j) std::memcpy(&x[j], b.column(j) + row, bytes);
+        int j = 0;
+        for (; j + 4 <= b.cols; j += 4) solve_columns<4>(x, j, t, inverse);
+        for (; j < b.cols; ++j) solve_columns<1>(x, j, t, inverse);
+        for (j = 0; j < b.cols; ++j) std::memcpy(static_cast<void*>(b.column(j) + row), &x[j], bytes);
+    };
+    int row = 0;
+    for (; row + Strip<T>::rows <= b.rows; row += Strip<T>::rows) solve(row, sizeof(Strip<T>));
+    if (row < b.rows) solve(row, (b.rows - row) * sizeof(T));
+}
+
+/// b := b · op(t)⁻¹ for an op(t) that is upper triangular: uplo 'U' with op 'N', or uplo 'L' with op 'T' or 'C'. Faster than the
+/// triangular solves of common BLAS libraries, which are made for wide triangles.
 template <class T> void solve_rows(char uplo, char op, char unit, std::type_identity_t<Block<const T>> t, Block<T> b)
 {
-    constexpr int width = 32;
+    constexpr int width = 128;
+    if (unit == 'U' && b.cols == 1) return;
+    T inverse[width];
     for (int j = 0; j < b.cols; j += width) {
         const int count = std::min(width, b.cols - j);
         const Block<T> now = b.part(0, j, b.rows, count);
         if (j > 0) gemm<T>('N', op, -1, b.part(0, 0, b.rows, j), uplo == 'U' ? t.part(0, j, j, count) : t.part(j, 0, count, j), 1, now);
-        trsm<T>('R', uplo, op, unit, t.part(j, j, count, count), now);
+        const std::ptrdiff_t along = uplo == 'U' ? 1 : t.stride, across = uplo == 'U' ? t.stride : 1;
+        const UpperTriangle<T> upper{&t(j, j), along, across, op == 'C'};
+        if (unit != 'U')
+            for (int k = 0; k < count; ++k) inverse[k] = T(1) / upper(k, k);
+        solve_narrow_rows(upper, unit == 'U' ? nullptr : inverse, now);
     }
 }
+
+#undef VX_TURNED
 
 } // namespace vx
