@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 #include <numeric>
 #include <random>
 #include <set>
@@ -248,6 +249,29 @@ TEST(Analysis, CountsOperations)
     for (const auto& c : cases) {
         SCOPED_TRACE(c.type);
         EXPECT_EQ(analysed(test::dense(c.type, 12, ones), plan_for(c.type), natural_order(12))->operations, c.operations);
+    }
+}
+
+TEST(Analysis, IsTheSameForAnyNumberOfThreads)
+{
+    const auto equal = [](const auto& x, const auto& y) {
+        return x.size() == y.size() && (x.size() == 0 || std::memcmp(x.data(), y.data(), x.size() * sizeof(x[0])) == 0);
+    };
+    for (const int type : {2, 11}) {
+        const Problem p = test::grid(type, 400, 400, 1, 4);
+        Plan plan = plan_for(type);
+        plan.method = Plan::Method::amd;
+        const auto one = analyse(matrix_of(p), plan, nullptr);
+        plan.threads = 4;
+        const auto four = analyse(matrix_of(p), plan, nullptr);
+        EXPECT_TRUE(equal(one->row_index, four->row_index));
+        EXPECT_TRUE(equal(one->source_start, four->source_start));
+        EXPECT_TRUE(equal(one->sources, four->sources));
+        for (const auto part : {&InputMap::lower, &InputMap::upper}) {
+            EXPECT_TRUE(equal((one->input.*part).first, (four->input.*part).first));
+            EXPECT_TRUE(equal((one->input.*part).entry, (four->input.*part).entry));
+            EXPECT_TRUE(equal((one->input.*part).place, (four->input.*part).place));
+        }
     }
 }
 

@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "base/buffer.h"
 #include "base/plan.h"
 #include "order/preprocess.h"
 #include "sparse/rows.h"
@@ -19,8 +20,8 @@ namespace vx {
 struct InputMap {
     struct Part {
         std::vector<int> first;     // n+1: factor column (U: factor row) j owns the items first[j] .. first[j+1]-1
-        std::vector<int> entry;     // number of the entry in the caller's arrays, from 0
-        std::vector<int> place;     // position in rows(s) of its factor row (U: factor column); ~position when the caller
+        Buffer<int> entry;          // number of the entry in the caller's arrays, from 0
+        Buffer<int> place;          // position in rows(s) of its factor row (U: factor column); ~position when the caller
                                     // stores the mirrored entry, which Hermitian types conjugate
     };
     Part lower, upper;
@@ -63,13 +64,13 @@ struct Analysis {
     std::vector<int> parent;                // -1 at roots; always larger than the child
     int longest_chain = 0;                  // columns that could be one supernode but for the cap on its width
     std::vector<std::int64_t> row_start;    // supernodes()+1, into row_index
-    std::vector<int> row_index;
+    Buffer<int> row_index;
     std::vector<std::int64_t> lower_start;  // supernodes()+1, positions of the blocks among the values of L
     std::vector<std::int64_t> upper_start;  // the same for U; all 0 for symmetric types
 
     InputMap input;
     std::vector<std::int64_t> source_start; // supernodes()+1, into sources
-    std::vector<Source> sources;            // of each target, ascending
+    Buffer<Source> sources;                 // of each target, ascending
 
     std::vector<Range> domains;             // leaf domains of the dissection, as supernodes; at least one
     double operations = 0;                  // of one factorization

@@ -1,36 +1,63 @@
-#include <numeric>
+#include <algorithm>
 
+#include "sparse/group.h"
 #include "symbolic/structure.h"
 
 namespace vx {
 
 namespace {
 
-/// An entry of the caller's matrix in the factor: the column of L or row of U that owns it, and its place there.
-struct Target {
-    int owner, other;
-    int upper;              // 1: in U
-    int mirrored;           // all bits set: the caller stores the mirrored entry
+/// Tells for each entry of the caller's matrix which column of L or row of U owns it in the factor, and the row or column there.
+class Targets {
+public:
+    Targets(const Analysis& a, const Rows& rows) : a_(a), rows_(rows), factor_row_(a.n), block_(a.n)
+    {
+        for (int k = 0; k < a.n; ++k) factor_row_[a.row_of(a.perm[k])] = k;
+        for (int k = 0; k < a.n; ++k) block_[k] = a.first(a.supernode_of[k]);
+    }
+
+    // Both results of each comparison are equally likely here: selections cost far less than branches.
+    template <class Emit> void in_triangle(int first, int end, const Emit& emit) const
+    {
+        for_each(first, end, [&](int entry, int row, int column) {
+            emit(std::min(row, column), entry, std::max(row, column) ^ -int(row < column));
+        });
+    }
+
+    /// The rows of U count from n.
+    template <class Emit> void in_full(int first, int end, const Emit& emit) const
+    {
+        for_each(first, end, [&](int entry, int row, int column) {
+            const bool upper = row < block_[column];
+            emit(upper ? row + a_.n : column, entry, upper ? column : row);
+        });
+    }
+
+private:
+    template <class Visit> void for_each(int first, int end, const Visit& visit) const
+    {
+        for (int i = first; i < end; ++i)
+            for (int p = rows_.first(i), last = rows_.end(i); p < last; ++p) visit(p, factor_row_[i], a_.position[rows_.column(p)]);
+    }
+
+    const Analysis& a_;
+    const Rows& rows_;
+    std::vector<int> factor_row_;       // by the caller's row
+    std::vector<int> block_;            // the first column in the supernode of each column
 };
 
-// Both directions of every comparison are equally likely here; conditions that the compiler turns into selections cost far less
-// than branches.
-template <class Visit> void for_each_entry(const Analysis& a, const Rows& rows, Visit&& visit)
+/// Turns rows and columns of the factor into their places among the rows of the supernode, for the supernodes first .. end-1.
+void find_places(const Analysis& a, InputMap::Part& part, int first, int end)
 {
-    std::vector<int> factor_row(a.n), block(a.n);       // by the caller's row; the first column in the supernode of each column
-    for (int k = 0; k < a.n; ++k) factor_row[a.row_of(a.perm[k])] = k;
-    for (int k = 0; k < a.n; ++k) block[k] = a.first(a.supernode_of[k]);
-    const bool triangle = is_symmetric(a.plan.type);
-    for (int i = 0; i < a.n; ++i) {
-        const int row = factor_row[i];
-        for (int p = rows.first(i); p < rows.end(i); ++p) {
-            const int column = a.position[rows.column(p)], low = std::min(row, column), high = std::max(row, column);
-            if (triangle) {
-                visit(p, Target{low, high, 0, -int(row < column)});
-            } else {
-                const int upper = row < block[column];
-                visit(p, Target{upper ? row : column, upper ? column : row, upper, 0});
-            }
+    std::vector<int> place(a.n);
+    for (int s = first; s < end; ++s) {
+        const int begin = part.first[a.first(s)], last = part.first[a.first_column[s + 1]];
+        if (begin == last) continue;
+        const auto rows = a.rows(s);
+        for (int k = 0; k < int(rows.size()); ++k) place[rows[k]] = k;
+        for (int item = begin; item < last; ++item) {
+            const int mirrored = part.place[item] >> 31;
+            part.place[item] = place[part.place[item] ^ mirrored] ^ mirrored;
         }
     }
 }
@@ -39,45 +66,46 @@ template <class Visit> void for_each_entry(const Analysis& a, const Rows& rows, 
 
 InputMap map_input(const Analysis& a, const Rows& rows)
 {
+    const bool triangle = is_symmetric(a.plan.type);
+    const int chunks = chunks_for(a.plan.threads, rows.entries());
+    const std::vector<int> row_cuts = even_cuts<int>({rows.start, std::size_t(a.n) + 1}, chunks);
+    const Targets targets(a, rows);
+
     InputMap map;
     InputMap::Part* const parts[] = {&map.lower, &map.upper};
-    int* next[2];
-    for (int u : {0, 1}) {
-        parts[u]->first.assign(a.n + 1, 0);
-        next[u] = parts[u]->first.data() + 1;
-    }
-    for_each_entry(a, rows, [&](int, Target t) { ++next[t.upper][t.owner]; });
-
-    int *entry[2], *place[2];
-    std::vector<int> start[2];
-    for (int u : {0, 1}) {
-        InputMap::Part& part = *parts[u];
-        std::partial_sum(part.first.begin(), part.first.end(), part.first.begin());
-        start[u] = part.first;
-        next[u] = start[u].data();
-        part.entry.resize(part.first[a.n]);
-        part.place.resize(part.first[a.n]);
-        entry[u] = part.entry.data();
-        place[u] = part.place.data();
-    }
-    for_each_entry(a, rows, [&](int p, Target t) {
-        const int item = next[t.upper][t.owner]++;
-        entry[t.upper][item] = p;
-        place[t.upper][item] = t.other ^ t.mirrored;
-    });
-
-    // So far place holds a row or column of the factor; now its position among those of the supernode.
-    std::vector<int> position(a.n);
-    for (int s = 0; s < a.supernodes(); ++s) {
-        const auto its_rows = a.rows(s);
-        for (int k = 0; k < a.height(s); ++k) position[its_rows[k]] = k;
-        for (const InputMap::Part* part : parts)
-            for (int item = part->first[a.first(s)]; item < part->first[a.first_column[s + 1]]; ++item) {
-                int& at = place[part == &map.upper][item];
-                const int mirrored = at >> 31;
-                at = position[at ^ mirrored] ^ mirrored;
+    int *entry[2], *place[2], in_lower = 0;
+    std::vector<int> start;
+    group_by_key(
+        start, triangle ? a.n : 2 * a.n, chunks,
+        [&](int chunk, const auto& emit) {
+            if (triangle) targets.in_triangle(row_cuts[chunk], row_cuts[chunk + 1], emit);
+            else targets.in_full(row_cuts[chunk], row_cuts[chunk + 1], emit);
+        },
+        [&](int count) {
+            in_lower = start[a.n];
+            for (int u : {0, 1}) {
+                const int size = u ? count - in_lower : in_lower;
+                parts[u]->entry = Buffer<int>(size);
+                parts[u]->place = Buffer<int>(size);
+                entry[u] = parts[u]->entry.data() - u * in_lower;
+                place[u] = parts[u]->place.data() - u * in_lower;
             }
-    }
+        },
+        [&](int item, int number, int other) {
+            const int u = item >= in_lower;
+            entry[u][item] = number;
+            place[u][item] = other;
+        });
+    map.lower.first.assign(start.begin(), start.begin() + a.n + 1);
+    map.upper.first.assign(a.n + 1, 0);
+    for (int j = 0; j <= a.n && !triangle; ++j) map.upper.first[j] = start[a.n + j] - in_lower;
+
+    const std::vector<int> cuts = even_cuts<std::int64_t>(a.row_start, chunks);
+    FirstFailure failure;
+    #pragma omp parallel for num_threads(chunks) schedule(static) if(chunks > 1)
+    for (int c = 0; c < chunks; ++c)
+        failure.run(c, [&] { for (InputMap::Part* part : parts) find_places(a, *part, cuts[c], cuts[c + 1]); });
+    failure.rethrow();
     return map;
 }
 

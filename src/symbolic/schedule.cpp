@@ -3,20 +3,22 @@
 #include <algorithm>
 #include <numeric>
 
+#include "sparse/group.h"
 #include "symbolic/structure.h"
 
 namespace vx {
 
 namespace {
 
-/// Calls visit(target, source) for each update of the factorization, sources ascending.
-template <class Visit> void for_each_update(const Analysis& a, Visit&& visit)
+/// Calls visit(target, source) for each update that the supernodes first .. end-1 give.
+template <class Visit> void for_each_update(const Analysis& a, int first, int end, Visit&& visit)
 {
-    for (int s = 0; s < a.supernodes(); ++s) {
+    for (int s = first; s < end; ++s) {
         const auto rows = a.rows(s);
-        for (int k = a.width(s); k < a.height(s);) {
-            const int target = a.supernode_of[rows[k]], end = a.first_column[target + 1], begin = k;
-            while (k < a.height(s) && rows[k] < end) ++k;
+        const int height = a.height(s);
+        for (int k = a.width(s); k < height;) {
+            const int target = a.supernode_of[rows[k]], above = a.first_column[target + 1], begin = k;
+            while (k < height && rows[k] < above) ++k;
             visit(target, Source{s, begin, k - begin});
         }
     }
@@ -26,12 +28,13 @@ template <class Visit> void for_each_update(const Analysis& a, Visit&& visit)
 
 void find_sources(Analysis& a)
 {
-    a.source_start.assign(a.supernodes() + 1, 0);
-    for_each_update(a, [&](int target, const Source&) { ++a.source_start[target + 1]; });
-    std::partial_sum(a.source_start.begin(), a.source_start.end(), a.source_start.begin());
-    a.sources.resize(a.source_start.back());
-    std::vector<std::int64_t> next(a.source_start);
-    for_each_update(a, [&](int target, const Source& source) { a.sources[next[target]++] = source; });
+    const int chunks = chunks_for(a.plan.threads, a.row_index.size());
+    const std::vector<int> cuts = even_cuts<std::int64_t>(a.row_start, chunks);
+    group_by_key(
+        a.source_start, a.supernodes(), chunks,
+        [&](int chunk, const auto& emit) { for_each_update(a, cuts[chunk], cuts[chunk + 1], emit); },
+        [&](std::int64_t count) { a.sources = Buffer<Source>(count); },
+        [&](std::int64_t place, const Source& source) { a.sources[place] = source; });
 }
 
 // A supernode that reaches into the Schur complement gives no updates and is not factorized.
@@ -58,20 +61,22 @@ void count_operations(Analysis& a)
     a.operations = std::accumulate(a.work.begin(), a.work.end(), 0.0);
 }
 
-Schedule cut(const Analysis& a, double share)
+Schedule cut(const Analysis& a, double share) { return cut(a.parent, a.work, share); }
+
+Schedule cut(const std::vector<int>& parent, const std::vector<double>& work, double share)
 {
-    const int count = a.supernodes();
-    std::vector<double> total(a.work);                  // of the subtree
-    for (int s = 0; s < count; ++s)
-        if (a.parent[s] != -1) total[a.parent[s]] += total[s];
+    const int count = int(parent.size());
+    std::vector<double> total(work);                    // of the subtree
+    double whole = 0;
+    for (int s = 0; s < count; ++s) (parent[s] == -1 ? whole : total[parent[s]]) += total[s];
 
     struct Bundle { double work; int number, size; };
     std::vector<Bundle> bundles;
     std::vector<int> bundle_of(count, -1);              // -1: above the subtrees
-    const double most = share * a.operations;
+    const double most = share * whole;
     for (int s = count - 1; s >= 0; --s) {
-        if (a.parent[s] != -1 && bundle_of[a.parent[s]] != -1) {
-            bundle_of[s] = bundle_of[a.parent[s]];
+        if (parent[s] != -1 && bundle_of[parent[s]] != -1) {
+            bundle_of[s] = bundle_of[parent[s]];
         } else if (total[s] <= most) {
             if (bundles.empty() || bundles.back().work + total[s] > most) bundles.push_back({0, int(bundles.size()), 0});
             bundles.back().work += total[s];

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "symbolic/analysis.h"
@@ -17,9 +18,13 @@ struct Schedule {
     int subtrees = 0;
 
     int items() const { return int(first.size()) - 1; }
+    std::span<const int> supernodes(int item) const { return {order.data() + first[item], std::size_t(first[item + 1] - first[item])}; }
 };
 
 /// share: the largest part of the whole work that one of the first items may have. There are at most about 2/share of them.
 Schedule cut(const Analysis& analysis, double share);
+
+/// The same for any measure of the work in each supernode.
+Schedule cut(const std::vector<int>& parent, const std::vector<double>& work, double share);
 
 } // namespace vx

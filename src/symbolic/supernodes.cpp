@@ -1,6 +1,10 @@
 #include <algorithm>
+#include <atomic>
+#include <utility>
 
 #include "base/error.h"
+#include "sparse/group.h"
+#include "symbolic/schedule.h"
 #include "symbolic/structure.h"
 
 namespace vx {
@@ -51,46 +55,88 @@ void convert_domains(Analysis& a, const std::vector<Range>& positions)
     if (a.domains.empty()) a.domains.push_back({0, a.supernodes() - 2});
 }
 
-// The rows of a supernode are those of its children and the neighbours of its first column. Nearly always one child brings most
-// of them, in order, and the counts tell when nothing is missing.
+namespace {
+
+struct Children {
+    explicit Children(const std::vector<int>& parent) : first(parent.size(), -1), next(parent.size(), -1)
+    {
+        for (int s = int(parent.size()) - 1; s >= 0; --s)
+            if (parent[s] != -1) next[s] = std::exchange(first[parent[s]], s);
+    }
+    std::vector<int> first, next;
+};
+
+/// Gathers the rows of supernodes whose children are done. One a thread.
+class RowFinder {
+public:
+    RowFinder(Analysis& a, const Pattern& graph, const Children& children) : a_(a), graph_(graph), children_(children), seen_(a.n, -1) {}
+
+    // The rows are those of the children and the neighbours of the first column. Nearly always one child brings most of them, in
+    // order, and the counts tell when nothing is missing.
+    void find(int s)
+    {
+        int* const rows = a_.row_index.data() + a_.row_start[s];
+        int* const end = rows + a_.height(s);
+        int heir = children_.first[s];
+        for (int c = children_.first[s]; c != -1; c = children_.next[c])
+            if (a_.below(c) > a_.below(heir)) heir = c;
+        int* const added = heir == -1 ? rows : std::copy(below(heir).begin(), below(heir).end(), rows);
+        if (added == end) return;
+
+        const int first = a_.first(s);
+        int* next = added;
+        const auto add = [&](int i) {
+            if (i < first || seen_[i] == s || next == end) return;
+            seen_[i] = s;
+            *next++ = i;
+        };
+        for (const int* i = rows; i != added; ++i) seen_[*i] = s;
+        add(first);
+        for (int p = graph_.start[first]; p < graph_.start[first + 1]; ++p) add(graph_.index[p]);
+        for (int c = children_.first[s]; c != -1 && next != end; c = children_.next[c])
+            if (c != heir)
+                for (const int i : below(c)) add(i);
+        if (next != end) throw Failure(ErrorClass::ordering, -180, "a supernode has fewer rows than counted");
+        std::sort(added, end);
+        std::inplace_merge(rows, added, end);
+    }
+
+private:
+    std::span<const int> below(int s) const { return a_.rows(s).subspan(a_.width(s)); }
+
+    Analysis& a_;
+    const Pattern& graph_;
+    const Children& children_;
+    std::vector<int> seen_;
+};
+
+} // namespace
+
 void find_rows(Analysis& a, const Pattern& graph)
 {
-    a.row_index.resize(a.row_start.back());
-    std::vector<int> seen(a.n, -1), child(a.supernodes(), -1), sibling(a.supernodes(), -1);
-    const auto below = [&](int c) { return a.rows(c).subspan(a.width(c)); };
-    for (int s = 0; s < a.supernodes(); ++s) {
-        const int first = a.first(s);
-        int* const rows = a.row_index.data() + a.row_start[s];
-        int* const end = rows + a.height(s);
-        int* next = rows;
-
-        int heir = child[s];
-        for (int c = child[s]; c != -1; c = sibling[c])
-            if (a.below(c) > a.below(heir)) heir = c;
-        if (heir != -1) next = std::copy(below(heir).begin(), below(heir).end(), rows);
-
-        if (next != end) {
-            int* const added = next;
-            for (const int* i = rows; i != added; ++i) seen[*i] = s;
-            const auto add = [&](int i) {
-                if (i < first || seen[i] == s || next == end) return;
-                seen[i] = s;
-                *next++ = i;
-            };
-            add(first);
-            for (int p = graph.start[first]; p < graph.start[first + 1]; ++p) add(graph.index[p]);
-            for (int c = child[s]; c != -1 && next != end; c = sibling[c])
-                if (c != heir)
-                    for (const int i : below(c)) add(i);
-            if (next != end) throw Failure(ErrorClass::ordering, -180, "a supernode has fewer rows than counted");
-            std::sort(added, end);
-            std::inplace_merge(rows, added, end);
-        }
-
-        if (a.parent[s] == -1) continue;
-        sibling[s] = child[a.parent[s]];
-        child[a.parent[s]] = s;
+    a.row_index = Buffer<int>(a.row_start.back());
+    const Children children(a.parent);
+    const int threads = chunks_for(a.plan.threads, a.row_index.size());
+    if (threads == 1) {
+        RowFinder finder(a, graph, children);
+        for (int s = 0; s < a.supernodes(); ++s) finder.find(s);
+        return;
     }
+
+    std::vector<double> heights(a.supernodes());
+    for (int s = 0; s < a.supernodes(); ++s) heights[s] = a.height(s);
+    const Schedule schedule = cut(a.parent, heights, 0.125 / threads);
+    std::atomic<int> next{0};
+    FirstFailure failure;
+    #pragma omp parallel num_threads(threads)
+    failure.run(0, [&] {
+        RowFinder finder(a, graph, children);
+        for (int item; (item = next++) < schedule.subtrees;)
+            for (const int s : schedule.supernodes(item)) finder.find(s);
+    });
+    failure.rethrow();
+    RowFinder finder(a, graph, children);
+    for (int item = schedule.subtrees; item < schedule.items(); ++item) finder.find(schedule.supernodes(item).front());
 }
 
 } // namespace vx

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <span>
+#include <vector>
+
+#include "base/threads.h"
+
+namespace vx {
+
+/// How many threads are worth their start for a pass over so many items. Such passes wait for the memory: four get nearly all of it.
+inline int chunks_for(int threads, std::size_t items)
+{
+    return int(std::clamp<std::size_t>(items / 200000, 1, std::min(team_size(threads), 4)));
+}
+
+/// Cuts the rows between start[0] and start[rows] into chunks with about equally many items: chunk c begins with row cuts[c].
+template <class Index> std::vector<int> even_cuts(std::span<const Index> start, int chunks)
+{
+    std::vector<int> cuts(chunks + 1);
+    for (int c = 1; c < chunks; ++c)
+        cuts[c] = int(std::lower_bound(start.begin(), start.end(), start[0] + (start.back() - start[0]) / chunks * c) - start.begin());
+    cuts[chunks] = int(start.size()) - 1;
+    return cuts;
+}
+
+/// Items sorted by key, those of one key in the order in which they are produced.
+///
+/// produce(chunk, emit) calls emit(key, item...) for the items of one chunk, in order and twice the same. start[key] becomes the place
+/// of the first item with this key. Between both rounds allocate(count) makes room, then store(place, item...) gets every item.
+/// The chunks work in parallel; the result is the same for any number of them.
+template <class Index, class Produce, class Allocate, class Store>
+void group_by_key(std::vector<Index>& start, int keys, int chunks, const Produce& produce, const Allocate& allocate, const Store& store)
+{
+    std::vector<Index> places(std::size_t(chunks) * keys);      // by chunk and key: first counts, then the next free place
+    #pragma omp parallel for num_threads(chunks) schedule(static) if(chunks > 1)
+    for (int c = 0; c < chunks; ++c) {
+        Index* const count = places.data() + std::size_t(c) * keys;
+        produce(c, [=](int key, const auto&...) { ++count[key]; });
+    }
+
+    start.resize(keys + 1);
+    Index sum = 0;
+    for (int key = 0; key < keys; ++key) {
+        start[key] = sum;
+        for (int c = 0; c < chunks; ++c) {
+            Index& place = places[std::size_t(c) * keys + key];
+            const Index count = place;
+            place = sum;
+            sum += count;
+        }
+    }
+    start[keys] = sum;
+    allocate(sum);
+
+    #pragma omp parallel for num_threads(chunks) schedule(static) if(chunks > 1)
+    for (int c = 0; c < chunks; ++c) {
+        Index* const next = places.data() + std::size_t(c) * keys;
+        produce(c, [=, &store](int key, const auto&... item) { store(next[key]++, item...); });
+    }
+}
+
+} // namespace vx
