@@ -13,7 +13,7 @@ program first
     integer :: iparm(64), perm(n), error
     integer(8) :: handle(64)
 
-    iparm(3) = 4                ! threads
+    iparm(3) = 0                ! as many threads as there are processors
     call vextralinit(handle, type, 0, iparm, dparm, error)
 
     ! Phase 13: analyse, factorize and solve

@@ -4,7 +4,6 @@
 #include <chrono>
 #include <cstdio>
 #include <exception>
-#include <thread>
 #include <vector>
 
 #include "matrix_market.h"
@@ -35,7 +34,6 @@ static int solve(System& s, std::vector<double>& b, std::vector<double>& x)
     int iparm[64] = {}, error = 0;
     double dparm[64] = {};
     const int direct = 0, one = 1, silent = 0, everything = 13, release = -1;
-    iparm[2] = int(std::thread::hardware_concurrency());
     vextralinit(handle, &s.type, &direct, iparm, dparm, &error);
     if (error) return error;
     const auto call = [&](const int& phase, int& result) {
@@ -59,6 +57,7 @@ static int run(int argc, char** argv)
     std::vector<double> x(numbers, 1.0), b(numbers), product(numbers);
     double norm_b, norm_r;
     vextral_residual(&s.type, &s.n, s.a.data(), s.ia.data(), s.ja.data(), b.data(), x.data(), b.data(), &norm_b, &norm_r);
+    x.assign(numbers, 0);
 
     const auto start = std::chrono::steady_clock::now();
     int error = solve(s, b, x);

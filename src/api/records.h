@@ -1,16 +1,21 @@
 #pragma once
 
-#include <assert.h>
-
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <memory>
 #include <new>
 
-/// Ends the process when a caller breaks a condition that is part of a function's contract, in every kind of build.
-#define DEMAND(condition, text) ((condition) ? void() : __assert_fail(text, __FILE__, __LINE__, __func__))
+/// Ends the process, in every kind of build, when a caller breaks a condition that is part of a function's contract.
+#define DEMAND(condition, text) ((condition) ? void() : vx::fail_assertion(text, __func__, __FILE__, __LINE__))
 
 namespace vx {
+
+[[noreturn]] inline void fail_assertion(const char* condition, const char* function, const char* file, int line)
+{
+    std::fprintf(stderr, "%s:%d: %s: Assertion `%s' failed.\n", file, line, function, condition);
+    std::abort();
+}
 
 struct Free {
     void operator()(void* p) const { std::free(p); }
