@@ -242,6 +242,46 @@ TEST(Analysis, RefusesWhatHasNoMeaning)
     }
 }
 
+TEST(Analysis, FillInFollowsTheCallersOrder)
+{
+    const auto arrow = [](int type) {
+        std::vector<test::Entry> entries;
+        for (int i = 0; i < 100; ++i) {
+            entries.push_back({i, i, 200.0});
+            if (i > 0) entries.insert(entries.end(), {{0, i, 1.0}, {i, 0, 1.0}});
+        }
+        return test::from_entries(type, 100, entries);
+    };
+    std::vector<int> first = natural_order(100), last = first, second = first;
+    std::rotate(last.begin(), last.begin() + 1, last.end());        // the full row is eliminated last,
+    std::rotate(second.begin(), second.end() - 1, second.end());    // second
+    const struct { const char* name; int type; std::vector<int> order; std::int64_t expected; } cases[] = {
+        {"symmetric, full row first", 2, first, 8401},  {"symmetric, full row last", 2, last, 201},
+        {"symmetric, full row second", 2, second, 8284}, {"general, full row first", 11, first, 10001},
+        {"general, full row last", 11, last, 298},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Plan plan = plan_for(c.type);
+        plan.widest_supernode = c.type == 2 ? 80 : 128;
+        EXPECT_EQ(analysed(arrow(c.type), plan, c.order)->fill_in(), c.expected);
+    }
+}
+
+TEST(Analysis, FillInOfADenseTail)
+{
+    std::vector<test::Entry> entries;
+    for (int i = 0; i < 13; ++i) {
+        entries.push_back({i, i, i < 11 ? 4.0 : 10.0});
+        const bool chained = i != 2 && i != 3 && i != 8 && i < 10;      // chains of 3, 1, 5 and 2 equations
+        if (chained) entries.push_back({i, i + 1, -1.0});
+        for (int j = std::max(i + 1, 11); j < 13; ++j) entries.push_back({i, j, -0.1});
+    }
+    Plan plan = plan_for(2);
+    plan.dense_tail = 2;
+    EXPECT_EQ(analysed(test::from_entries(2, 13, entries), plan, natural_order(13))->fill_in(), 48);
+}
+
 TEST(Analysis, CountsOperations)
 {
     std::vector<test::Complex> ones(144, 1.0);
