@@ -10,6 +10,7 @@
 #include "support/problem.h"
 #include "symbolic/analysis.h"
 #include "symbolic/schedule.h"
+#include "symbolic/structure.h"
 
 using namespace vx;
 using test::Problem;
@@ -195,6 +196,39 @@ TEST(Analysis, TrailingEquationsStayLastAndBlocksTogether)
             for (int i = leading; i < p.n; ++i) EXPECT_EQ(a->position[i], i);
             for (int i = 1; i < leading && c.block > 1; ++i) EXPECT_TRUE(i % c.block == 0 || a->position[i] == a->position[i - 1] + 1);
         }
+    }
+}
+
+TEST(Analysis, PairsStandTogether)
+{
+    const Pattern ring{8, {0, 2, 4, 6, 8, 10, 12, 14, 16}, {7, 1, 0, 2, 1, 3, 2, 4, 3, 5, 4, 6, 5, 7, 6, 0}};
+    const std::vector<int> partner{4, 1, 3, 2, 0, 7, 6, 5};
+    Analysis a;
+    a.n = 8;
+    a.plan = plan_for(-2);
+    a.plan.schur = 1;                       // the partner of equation 5 stays behind
+    order_equations(a, ring, partner, nullptr);
+    EXPECT_EQ(std::abs(a.position[0] - a.position[4]), 1);
+    EXPECT_EQ(std::abs(a.position[2] - a.position[3]), 1);
+    EXPECT_EQ(a.position[7], 7);
+    for (int k = 0; k < 8; ++k) EXPECT_EQ(a.position[a.perm[k]], k);
+}
+
+TEST(Analysis, DomainsAreIndependentAndComeFirst)
+{
+    const Problem p = test::grid(2, 40, 40, 1, 4);
+    Plan plan = plan_for(2);
+    plan.threads = 3;
+    plan.parallel_dissection = true;
+    const auto a = analyse(matrix_of(p), plan, nullptr);
+    ASSERT_EQ(a->domains.size(), 4u);
+    EXPECT_EQ(a->domains.front().first, 0);
+    for (int d = 0; d < 4; ++d) {
+        EXPECT_LE(a->domains[d].first, a->domains[d].last);
+        EXPECT_TRUE(d == 0 || a->domains[d].first == a->domains[d - 1].last + 1);
+        const int separators = a->first_column[a->domains[3].last + 1], end = a->first_column[a->domains[d].last + 1];
+        for (int s = a->domains[d].first; s <= a->domains[d].last; ++s)
+            for (const int row : a->rows(s)) EXPECT_TRUE(row < end || row >= separators);
     }
 }
 

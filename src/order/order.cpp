@@ -3,12 +3,14 @@
 #include <new>
 
 #include "base/error.h"
+#include "order/dissection/dissect.h"
 #include "order/ordering.h"
 
 namespace vx {
 
-Ordering order(const Pattern& graph, std::span<const int>, const OrderingOptions&)
+Ordering order(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
 {
+    if (options.parallel) return dissect(graph, weight, options);
     Ordering result;
     result.perm.resize(graph.n);
     if (graph.n == 0) return result;

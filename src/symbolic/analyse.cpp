@@ -26,6 +26,7 @@ std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, 
     const auto a = std::make_shared<Analysis>();
     a->plan = plan;
     if (plan.schur > 0) a->plan.partial_solve = 0;
+    if (!found.partner.empty()) a->plan.block = a->plan.dense_tail = 0;     // pairs stay together instead
     a->n = matrix.rows.n;
     a->entries = matrix.rows.entries();
     a->matched_row = found.matched_row;

@@ -27,7 +27,7 @@ Groups find_groups(int leading, int block, const std::vector<int>& partner)
         if (!partner.empty()) {
             if (partner[i] < i) continue;
             groups.member.push_back(i);
-            if (partner[i] > i) groups.member.push_back(partner[i]);
+            if (partner[i] > i && partner[i] < leading) groups.member.push_back(partner[i]);
             groups.close();
         } else {
             groups.member.push_back(i);
