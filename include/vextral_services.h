@@ -60,6 +60,120 @@ void c_conv32_16_(const int *n, const double *x, double *y);
 void sum8_16_(const int *n, const double *dx, double *x, double *sum);          /* x := x + dx; sum of the moduli of dx */
 void c_sum16_32_(const int *n, const double *dx, double *x, double *sum);
 
+/* ---- Dense blocks: small matrices that are factorized whatever they hold ---------------------------------------------------
+ *
+ * A pivot of modulus up to eps is replaced by eps with its sign, or by a small number when eps is 0 and it is 0 (in single precision
+ * for any eps up to 5e-8). npert grows by the number of such pivots; npos and nneg grow by the numbers of positive and negative
+ * ones, logdet by the logarithm of the determinant's modulus in the routines with det in their name. Illegal arguments are reported
+ * through xerbla_ of LAPACK and return info < 0. First letters: d double, s float, z complex. */
+
+/* L D L^T with 1x1 and 2x2 pivots in the lower triangle, interchanges as LAPACK's dsytrf records them. uplo is not used. */
+void dsytf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, int *ipiv, int *npert, int *npos, int *nneg,
+                     double *logdet, const double *eps, int *info);
+void dsytf2det_vextral_(const char *uplo, const int *n, double *a, const int *lda, int *ipiv, int *npert, int *npos, int *nneg,
+                        double *logdet, const double *eps, int *info);
+void ssytf2_vextral_(const char *uplo, const int *n, float *a, const int *lda, int *ipiv, int *npert, int *npos, int *nneg,
+                     double *logdet, const double *eps, int *info);
+void ssytf2det_vextral_(const char *uplo, const int *n, float *a, const int *lda, int *ipiv, int *npert, int *npos, int *nneg,
+                        double *logdet, const double *eps, int *info);
+void zsytf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, int *ipiv, int *npert, const double *eps, int *info);
+void zhetf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, int *ipiv, int *npert, const double *eps, int *info);
+
+/* Solves with such a factor in pieces: noscal L, scal D, bw L^T or L^H; fw is L and D at once. uplo is not used. */
+#define VEXTRAL_DENSE_SOLVE(name, real)                                                                                         \
+    void name(const char *uplo, const int *n, const int *nrhs, const real *a, const int *lda, const int *ipiv, real *b,         \
+              const int *ldb, int *info)
+VEXTRAL_DENSE_SOLVE(dsytrs_bklfw_vextral_, double);
+VEXTRAL_DENSE_SOLVE(dsytrs_bklfw_noscal_vextral_, double);
+VEXTRAL_DENSE_SOLVE(dsytrs_bkl_scal_vextral_, double);
+VEXTRAL_DENSE_SOLVE(dsytrs_bklbw_vextral_, double);
+VEXTRAL_DENSE_SOLVE(ssytrs_bklfw_vextral_, float);
+VEXTRAL_DENSE_SOLVE(ssytrs_bklfw_noscal_vextral_, float);
+VEXTRAL_DENSE_SOLVE(ssytrs_bkl_scal_vextral_, float);
+VEXTRAL_DENSE_SOLVE(ssytrs_bklbw_vextral_, float);
+VEXTRAL_DENSE_SOLVE(zsytrs_bklfw_vextral_, double);
+VEXTRAL_DENSE_SOLVE(zsytrs_bklfw_noscal_vextral_, double);
+VEXTRAL_DENSE_SOLVE(zsytrs_bkl_scal_vextral_, double);
+VEXTRAL_DENSE_SOLVE(zsytrs_bklbw_vextral_, double);
+VEXTRAL_DENSE_SOLVE(zhetrs_bklfw_vextral_, double);
+VEXTRAL_DENSE_SOLVE(zhetrs_bklfw_noscal_vextral_, double);
+VEXTRAL_DENSE_SOLVE(zhetrs_bkl_scal_vextral_, double);
+VEXTRAL_DENSE_SOLVE(zhetrs_bklbw_vextral_, double);
+#undef VEXTRAL_DENSE_SOLVE
+
+/* P A P^T = L U, m >= n: the largest diagonal entry is the next pivot. The last one works in panels of 80 columns. */
+void dgetf2_vextral_(const int *m, const int *n, double *a, const int *lda, int *ipiv, int *npert, int *npos, int *nneg,
+                     double *logdet, const double *eps, int *info);
+void dgetf2det_vextral_(const int *m, const int *n, double *a, const int *lda, int *ipiv, int *npert, int *npos, int *nneg,
+                        double *logdet, const double *eps, int *info);
+void sgetf2_vextral_(const int *m, const int *n, float *a, const int *lda, int *ipiv, int *npert, int *npos, int *nneg,
+                     double *logdet, const double *eps, int *info);
+void sgetf2det_vextral_(const int *m, const int *n, float *a, const int *lda, int *ipiv, int *npert, int *npos, int *nneg,
+                        double *logdet, const double *eps, int *info);
+void zgetf2_vextral_(const int *m, const int *n, double *a, const int *lda, int *ipiv, int *npert, const double *eps, int *info);
+void sgetrf_p_vextral_(const int *m, const int *n, float *a, const int *lda, int *ipiv, int *npert, int *npos, int *nneg,
+                       double *logdet, const double *eps, int *info);
+
+/* P A Q = L U: the largest entry of all is the next pivot. info is 0. */
+void dgetc2_vextral_(const int *n, double *a, const int *lda, int *ipiv, int *jpiv, int *npert, const double *eps, int *info);
+void sgetc2_vextral_(const int *n, float *a, const int *lda, int *ipiv, int *jpiv, int *npert, const double *eps, int *info);
+void zgetc2_vextral_(const int *n, double *a, const int *lda, int *ipiv, int *jpiv, int *npert, const double *eps, int *info);
+
+/* The same for the first n of the m rows of a, which are finished together with the other rows and with b, the m-n columns right of
+ * the square, transposed. Entries count as large as they are before the updates. npert is set. */
+void dblocklu_(const int *n, const int *m, double *a, double *b, int *info, int *ipiv, int *jpiv, int *npert, const double *eps);
+void sblocklu_(const int *n, const int *m, float *a, float *b, int *info, int *ipiv, int *jpiv, int *npert, const float *eps);
+void zblocklu_(const int *n, const int *m, double *a, double *b, int *info, int *ipiv, int *jpiv, int *npert, const double *eps);
+
+/* Exchange the columns j and |ipiv(j)| of a for j = 1 .. n-1; lusp_inverse takes them back. */
+void lusp_vextral_(const int *m, const int *n, double *a, const int *lda, const int *ipiv);
+void lusp_32_vextral_(const int *m, const int *n, float *a, const int *lda, const int *ipiv);
+void c_lusp_vextral_(const int *m, const int *n, double *a, const int *lda, const int *ipiv);
+void luspym_vextral_(const int *m, const int *n, double *a, const int *lda, const int *ipiv);
+void luspym_32_vextral_(const int *m, const int *n, float *a, const int *lda, const int *ipiv);
+void c_luspym_vextral_(const int *m, const int *n, double *a, const int *lda, const int *ipiv);
+void lusp_inverse_vextral_(const int *m, const int *n, double *a, const int *lda, const int *ipiv);
+void c_lusp_inverse_vextral_(const int *m, const int *n, double *a, const int *lda, const int *ipiv);
+/* The same with the count entries from b(j) and from b(|ipiv(j)|) on; luspxm takes them back. ldb is not used. */
+void luspxmt_vextral_(const int *count, const int *n, double *b, const int *ldb, const int *ipiv);
+void luspxmt_32_vextral_(const int *count, const int *n, float *b, const int *ldb, const int *ipiv);
+void c_luspxmt_vextral_(const int *count, const int *n, double *b, const int *ldb, const int *ipiv);
+void luspxm_vextral_(const int *count, const int *n, double *b, const int *ldb, const int *ipiv);
+void luspxm_32_vextral_(const int *count, const int *n, float *b, const int *ldb, const int *ipiv);
+void c_luspxm_vextral_(const int *count, const int *n, double *b, const int *ldb, const int *ipiv);
+/* Rows, as LAPACK's dlaswp. */
+void dlaswppa_(const int *n, double *a, const int *lda, const int *k1, const int *k2, const int *ipiv, const int *incx);
+void slaswppa_(const int *n, float *a, const int *lda, const int *k1, const int *k2, const int *ipiv, const int *incx);
+void zlaswppa_(const int *n, double *a, const int *lda, const int *k1, const int *k2, const int *ipiv, const int *incx);
+
+/* ---- Columns of a factor in lnz, column c in xlnz(c) .. xlnz(c+1)-1 --------------------------------------------------------
+ * Rows are named by their distance from the end of the column: indmap(r) for row r. The sign of xlnz is ignored. */
+
+/* indmap(subs(j)) := len - j */
+void ldindx_vextral_(const int *len, const int *subs, int *indmap);
+void igtr_vextral_(const int *n, const int *index, const int *v, int *out);         /* out(i) := v(index(i)) */
+/* Adds an m x q block to the columns of a supernode with len rows, whose part of xlnz is passed. */
+void scatt_vextral_(const int *m, const int *q, const double *block, const int *relcol, const int *relrow, const int64_t *xlnz,
+                    double *lnz, const int *len);
+void scatt_32_vextral_(const int *m, const int *q, const float *block, const int *relcol, const int *relrow, const int64_t *xlnz,
+                       float *lnz, const int *len);
+void c_scatt_vextral_(const int *m, const int *q, const double *block, const int *relcol, const int *relrow, const int64_t *xlnz,
+                      double *lnz, const int *len);
+/* Entry (rows(i), cols(k)) loses x(i) y(k); ch: y conjugated. */
+void mmpyi_vextral_(const int *m, const int *q, const int *rows, const int *cols, const double *x, const double *y,
+                    const int64_t *xlnz, double *lnz, const int *indmap);
+void mmpyi_32_vextral_(const int *m, const int *q, const int *rows, const int *cols, const float *x, const float *y,
+                       const int64_t *xlnz, float *lnz, const int *indmap);
+void c_mmpyi_vextral_(const int *m, const int *q, const int *rows, const int *cols, const double *x, const double *y,
+                      const int64_t *xlnz, double *lnz, const int *indmap);
+void ch_mmpyi_vextral_(const int *m, const int *q, const int *rows, const int *cols, const double *x, const double *y,
+                       const int64_t *xlnz, double *lnz, const int *indmap);
+/* dst(|map(i)|) := src(i) for complex values, on all threads. ch: conjugated where map(i) < 0. c with mode > 10: times scol(j)
+ * srow(rowidx(i)) for the entries i of column j. */
+void ch_scat_cmplx_(const int *n, const int *map, const double *src, double *dst);
+void c_scat_cmplx_(const int *nnz, const int *map, const double *src, double *dst, const int *mode, const int *n,
+                   const int *colptr, const int *rowidx, const double *srow, const double *scol);
+
 /* ---- Graphs of matrices: the neighbours of vertex v are adjncy(xadj(v)) .. adjncy(xadj(v+1)-1), v itself is none -----------
  * Without memory xadj(1) is 0. */
 

@@ -182,3 +182,33 @@ TYPED_TEST(CompletePivoting, ReproducesTheBlock)
         EXPECT_LT(error(a, t, b), 20) << n;
     }
 }
+
+/// The kernel measures columns while it updates them; looking at every entry must find the same pivots, also among many equals.
+TYPED_TEST(CompletePivoting, FindsWhatAFullSearchFinds)
+{
+    using T = TypeParam;
+    std::mt19937 random(3);
+    for (const int n : {2, 5, 60, 300}) {
+        Square<T> a(n);
+        for (T& v : a.values) {
+            v = T(int(random() % 3) - 1);
+            if constexpr (is_complex_value<T>) v = {v.real(), random() % 2 ? 1.0 : -1.0};
+        }
+        Real<T> size = 0;
+        int row = 0, column = 0;
+        for (int i = 0; i < n; ++i)
+            for (int j = 0; j < n; ++j)
+                if (std::abs(a(i, j)) >= size) size = std::abs(a(i, j)), row = i, column = j;
+        std::vector<int> row_pivot(n), column_pivot(n);
+        complete_lu(a.block(), row_pivot.data(), column_pivot.data(), tiny_complete_pivot<Real<T>>(0));
+        EXPECT_EQ(row_pivot[0], row + 1);
+        EXPECT_EQ(column_pivot[0], column + 1);
+
+        // Afterwards no multiplier and no entry of a row of U exceeds the pivot.
+        for (int k = 0; k < n; ++k)
+            for (int i = k + 1; i < n; ++i) {
+                ASSERT_LE(std::abs(a(i, k)), 1 + 1e-6);
+                ASSERT_LE(std::abs(a(k, i)), std::abs(a(k, k)) * (1 + 1e-6));
+            }
+    }
+}

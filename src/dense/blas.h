@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstring>
+
 #include "base/field.h"
 #include "dense/block.h"
 
@@ -19,6 +21,7 @@ VX_DECLARE(s, float)
 VX_DECLARE(d, double)
 VX_DECLARE(z, vx::Complex)
 #undef VX_DECLARE
+void xerbla_(const char* routine, const int* position, std::size_t length);
 void ssyrk_(const char*, const char*, const int*, const int*, const float*, const float*, const int*, const float*, float*, const int*);
 void dsyrk_(const char*, const char*, const int*, const int*, const double*, const double*, const int*, const double*, double*, const int*);
 void zherk_(const char*, const char*, const int*, const int*, const double*, const vx::Complex*, const int*, const double*, vx::Complex*, const int*);
@@ -75,5 +78,8 @@ template <class T> void swap(int count, T* x, int x_step, T* y, int y_step)
 }
 
 #undef VX_PICK
+
+/// Tells the error handler of LAPACK, which callers may have replaced.
+inline void report_illegal_argument(const char* routine, int position) { xerbla_(routine, &position, std::strlen(routine)); }
 
 } // namespace vx
