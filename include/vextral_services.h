@@ -225,6 +225,44 @@ void son_vextral_(const int *n, const int *parent, int *first, int *sons, int *r
 void reachp_vextral_(const int *start, const int *xadj, const int *adjncy, const int *perm, const int *invp, int *marker,
                      const int *tag, int *stack, const int *bound, int *count, int *list);
 
+/* ---- Symbolic factorization: supernode s has the columns xsuper(s) .. xsuper(s+1)-1 and the rows lindx(xlindx(s)) ..
+ * lindx(xlindx(s+1)-1), snode(j) is the supernode of column j -------------------------------------------------------------- */
+
+/* The elimination tree, as etee2_vextral_; the second also gives sons and brothers. All arguments of the types int that are not
+ * arrays but n are not used. */
+void etep_vextral_(const int *n, const int *ndom, const int *lddist, const int *ddist, const int *xadj, const int *adjncy,
+                   const int *perm, const int *invp, int *parent, int *ancestor, const int *word1, const int *word2);
+void etdr_vextral_(const int *n, const int *ndom, const int *lddist, const int *ddist, const int *xadj, const int *adjncy,
+                   const int *perm, const int *invp, int *parent, int *fson, int *brothr, int *ancestor, const int *word1,
+                   const int *word2);
+/* The entries of the factor: all, off the diagonal by row, by column. */
+void lnnt_vextral_(const int *n, const int *xadj, const int *adjncy, const int *perm, const int *invp, const int *parent,
+                   int64_t *entries, int *rowcount, int *colcount, int *marker);
+/* Supernodes of at most maxsup columns; the last ntrail columns start one of their own. nsub: rows of all; maxsnd: the longest
+ * chain of columns that only maxsup parts. Without memory nsuper is 0. */
+void fndspa_vextral_(const int *parent, const int *colcount, int64_t *nsub, int *nsuper, int *snode, const int *maxsup,
+                     int *maxsnd, const int *n, const int *ntrail);
+void fndspb_vextral_(const int *nsuper, const int *snode, int *xsuper, const int *n);
+/* The tree of supernodes, and an order in which they can be factorized: leaves first, with a minus sign. */
+void stree_vextral_(const int *n, const int *nsuper, const int *xsuper, const int *snode, const int *parent, int *fson,
+                    int *brothr, int *suptree);
+void sched_vextral_(const int *nsuper, const int *suptree, int *pnlsch, int *nchild);
+/* How many supernodes update each one, and the largest block of an update. */
+void fnpmod_vextral_(const int *nsuper, const int *xsuper, const int *nsuper2, const int *snode, const int64_t *xlindx,
+                     const int *lindx, int *nmod);
+void fntz_vextral_(const int *nsuper, const int *xsuper, const int *snode, const int64_t *xlindx, const int *lindx, int *tmpsiz);
+/* 10^9 operations of a factorization without the last nschur columns, the largest update and the space that updates need. Not
+ * used: nsub, xlnz, xunz, indmap, nmod, link, length. */
+void flops_vextral_(const int *nsuper, const int *n, const void *nsub, int *mxupd, int *tmpsiz, const int64_t *xlindx,
+                    const int *lindx, const int64_t *xlnz, const void *xunz, int *indmap, const int *nmod, int *link,
+                    const int *snode, const int *xsuper, int *length, const int *isym, const int *ktype, double *gflop,
+                    const int *nschur);
+/* Sets of vertices that reach each other through the rows. sets: on entry how many sizes and starts (positions in queue) have room
+ * for, on return how many sets there are. mark: the set of each vertex. */
+void connected_sets_fc_(const int *n, const int *ia, const int *ja, int *mark, int *queue, int *sets, int *sizes, int *starts,
+                        int *largest, int *largest_size, int *largest_start, int *longest_row, int *status);
+void maxnorm_a_(const int *n, const void *unused, const int *ia, const int *ja, const double *a, double *norm); /* off the diagonal */
+
 /* ---- Residual of real and of complex matrices ----------------------------------------------------------------------------
  * As vextral_residual in vextral.h, but with the last two arguments exchanged. */
 void vextral_residual_r_(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, const double *b,

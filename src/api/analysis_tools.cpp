@@ -1,0 +1,240 @@
+// Steps of the symbolic factorization, on arrays that are numbered from 1.
+
+#include <algorithm>
+#include <cmath>
+#include <new>
+#include <numeric>
+#include <utility>
+#include <vector>
+
+#include "api/export.h"
+#include "symbolic/structure.h"
+#include "vextral_services.h"
+
+namespace {
+
+template <class Out, class In> std::vector<Out> from_0(const In* values, std::int64_t count)
+{
+    std::vector<Out> result(count);
+    std::transform(values, values + count, result.begin(), [](In value) { return Out(value - 1); });
+    return result;
+}
+
+/// Supernodes, their rows and sources.
+vx::Analysis structure_of(int n, int supernodes, const int* xsuper, const int* snode, const std::int64_t* xlindx, const int* lindx)
+{
+    vx::Analysis a;
+    a.n = n;
+    a.first_column = from_0<int>(xsuper, supernodes + 1);
+    a.supernode_of = from_0<int>(snode, n);
+    a.row_start = from_0<std::int64_t>(xlindx, supernodes + 1);
+    a.row_index = vx::Buffer<int>(a.row_start.back());
+    std::transform(lindx, lindx + a.row_start.back(), a.row_index.data(), [](int row) { return row - 1; });
+    find_sources(a);
+    return a;
+}
+
+/// Calls visit(target, source, rows) for each update; the source has so many rows from the first inside the target on.
+template <class Visit> void for_each_update(const vx::Analysis& a, Visit&& visit)
+{
+    for (int t = 0; t < a.supernodes(); ++t)
+        for (const vx::Source& source : a.sources_of(t)) visit(t, source, a.height(source.supernode) - source.first);
+}
+
+struct UpdateSize { int block, space; };
+
+/// The product that an update needs at one time, and the space for it together with what it is scattered from.
+UpdateSize update_size(const vx::Analysis& a, int target, const vx::Source& source, int rows)
+{
+    const int width = a.width(source.supernode), block = source.count * width;
+    if (rows == a.height(target)) return {block, block};
+    if (width == 1) return {rows, rows};
+    const auto from = a.rows(source.supernode), to = a.rows(target);
+    const auto place = [&](int row) { return std::lower_bound(to.begin(), to.end(), row) - to.begin(); };
+    const bool spread = rows <= place(from.back()) - place(from[source.first]);
+    return {block, block + (spread ? source.count * rows : 0)};
+}
+
+/// Without memory the results stay what they were set to before.
+template <class Work> void in_memory(Work&& work)
+{
+    try {
+        work();
+    } catch (const std::bad_alloc&) {
+    }
+}
+
+} // namespace
+
+extern "C" {
+
+EXPORT void etep_vextral_(const int* n, const int* ndom, const int* lddist, const int* ddist, const int* xadj, const int* adjncy,
+                          const int* perm, const int* invp, int* parent, int* ancestor, const int*, const int*)
+{
+    etee2_vextral_(n, ndom, lddist, ddist, xadj, adjncy, perm, invp, ancestor, parent, ancestor);
+}
+
+EXPORT void etdr_vextral_(const int* n, const int* ndom, const int* lddist, const int* ddist, const int* xadj, const int* adjncy,
+                          const int* perm, const int* invp, int* parent, int* fson, int* brothr, int* ancestor, const int*, const int*)
+{
+    etee2_vextral_(n, ndom, lddist, ddist, xadj, adjncy, perm, invp, ancestor, parent, ancestor);
+    if (*parent >= 0) betee_vextral_(n, parent, fson, brothr);
+}
+
+EXPORT void lnnt_vextral_(const int* n, const int* xadj, const int* adjncy, const int* perm, const int* invp, const int* parent,
+                          std::int64_t* entries, int* rowcount, int* colcount, int* marker)
+{
+    std::fill_n(rowcount, *n, 0);
+    std::fill_n(colcount, *n, 1);
+    std::fill_n(marker, *n, 0);
+    for (int i = 1; i <= *n; ++i)
+        for (int k = xadj[perm[i - 1] - 1]; k < xadj[perm[i - 1]]; ++k)
+            for (int j = invp[adjncy[k - 1] - 1]; j < i && marker[j - 1] < i; j = parent[j - 1]) {
+                marker[j - 1] = i;
+                ++rowcount[i - 1];
+                ++colcount[j - 1];
+            }
+    *entries = std::accumulate(rowcount, rowcount + *n, std::int64_t(*n));
+}
+
+EXPORT void fndspa_vextral_(const int* parent, const int* colcount, std::int64_t* nsub, int* nsuper, int* snode, const int* maxsup,
+                            int* maxsnd, const int* n, const int* ntrail)
+{
+    *nsuper = 0;
+    in_memory([&] {
+        vx::Analysis a;
+        a.n = *n;
+        a.plan.widest_supernode = *maxsup;
+        a.plan.schur = *ntrail;
+        find_supernodes(a, from_0<int>(parent, *n), {colcount, colcount + *n});
+        std::transform(a.supernode_of.begin(), a.supernode_of.end(), snode, [](int s) { return s + 1; });
+        *nsub = a.row_start.back();
+        *maxsnd = a.longest_chain;
+        *nsuper = a.supernodes();
+    });
+}
+
+EXPORT void fndspb_vextral_(const int* nsuper, const int* snode, int* xsuper, const int* n)
+{
+    for (int j = *n; j >= 1; --j) xsuper[snode[j - 1] - 1] = j;
+    xsuper[*nsuper] = *n + 1;
+}
+
+EXPORT void stree_vextral_(const int*, const int* nsuper, const int* xsuper, const int* snode, const int* parent, int* fson,
+                           int* brothr, int* suptree)
+{
+    std::fill_n(fson, *nsuper, 0);
+    int root = 0;
+    for (int s = *nsuper; s >= 1; --s) {
+        const int up = parent[xsuper[s] - 2];
+        suptree[s - 1] = up > 0 ? snode[up - 1] : 0;
+        brothr[s - 1] = std::exchange(up > 0 ? fson[suptree[s - 1] - 1] : root, s);
+    }
+}
+
+EXPORT void sched_vextral_(const int* nsuper, const int* suptree, int* pnlsch, int* nchild)
+{
+    std::fill_n(nchild, *nsuper, 0);
+    int ready = 0;
+    for (int s = 1; s <= *nsuper; ++s) {
+        if (suptree[s - 1] != 0) ++nchild[suptree[s - 1] - 1];
+        if (nchild[s - 1] == 0) pnlsch[ready++] = -s;
+    }
+    for (int k = 0; k < ready; ++k) {
+        const int up = suptree[std::abs(pnlsch[k]) - 1];
+        if (up != 0 && --nchild[up - 1] == 0) pnlsch[ready++] = up;
+    }
+}
+
+EXPORT void fnpmod_vextral_(const int* nsuper, const int* xsuper, const int*, const int* snode, const std::int64_t* xlindx,
+                            const int* lindx, int* nmod)
+{
+    in_memory([&] {
+        const vx::Analysis a = structure_of(xsuper[*nsuper] - 1, *nsuper, xsuper, snode, xlindx, lindx);
+        for (int s = 0; s < *nsuper; ++s) nmod[s] = int(a.sources_of(s).size());
+    });
+}
+
+EXPORT void fntz_vextral_(const int* nsuper, const int* xsuper, const int* snode, const std::int64_t* xlindx, const int* lindx,
+                          int* tmpsiz)
+{
+    *tmpsiz = 0;
+    in_memory([&] {
+        const vx::Analysis a = structure_of(xsuper[*nsuper] - 1, *nsuper, xsuper, snode, xlindx, lindx);
+        for_each_update(a, [&](int, const vx::Source& source, int rows) {
+            *tmpsiz = std::max(*tmpsiz, rows * source.count - (source.count - 1) * source.count / 2);
+        });
+        for (int s = 0; s < *nsuper; ++s) *tmpsiz = std::max(*tmpsiz, a.below(s) * a.width(s));
+    });
+}
+
+EXPORT void flops_vextral_(const int* nsuper, const int* n, const void*, int* mxupd, int* tmpsiz, const std::int64_t* xlindx,
+                           const int* lindx, const std::int64_t*, const void*, int*, const int*, int*, const int* snode,
+                           const int* xsuper, int*, const int* isym, const int* ktype, double* gflop, const int* nschur)
+{
+    *mxupd = *tmpsiz = 0;
+    *gflop = 0;
+    in_memory([&] {
+        vx::Analysis a = structure_of(*n, *nsuper, xsuper, snode, xlindx, lindx);
+        a.plan.schur = *nschur;
+        const bool complex = std::abs(*ktype) > 2 && *ktype != 11;
+        a.plan.type = vx::MatrixType(*isym ? (complex ? 6 : -2) : (complex ? 13 : 11));
+        count_operations(a);
+        *gflop = a.operations / 1e9;
+        for_each_update(a, [&](int target, const vx::Source& source, int rows) {
+            if (a.is_schur(source.supernode)) return;
+            const UpdateSize size = update_size(a, target, source, rows);
+            *mxupd = std::max(*mxupd, size.block);
+            *tmpsiz = std::max(*tmpsiz, size.space);
+        });
+        for (int s = 0; s < *nsuper; ++s)
+            if (!a.is_schur(s)) *tmpsiz = std::max(*tmpsiz, a.below(s) * a.width(s));
+        if (*nsuper > 0) *tmpsiz = std::max(*tmpsiz, a.width(*nsuper - 1) * (a.width(*nsuper - 1) + 1));
+    });
+}
+
+EXPORT void connected_sets_fc_(const int* n, const int* ia, const int* ja, int* mark, int* queue, int* sets, int* sizes, int* starts,
+                               int* largest, int* largest_size, int* largest_start, int* longest_row, int* status)
+{
+    const int capacity = *sets;
+    *sets = *largest = *largest_size = *largest_start = *longest_row = *status = 0;
+    if (*n < 1) return;
+    std::fill_n(mark, *n, 0);
+    for (int i = 0; i < *n; ++i) *longest_row = std::max(*longest_row, ia[i + 1] - ia[i]);
+
+    int queued = 0;
+    const auto reach = [&](int v) {
+        if (mark[v - 1] != 0) return;
+        mark[v - 1] = -1;
+        queue[queued++] = v;
+    };
+    for (int seed = 1; seed <= *n; ++seed) {
+        const int start = queued;
+        reach(seed);
+        if (queued == start) continue;
+        ++*sets;
+        for (int k = start; k < queued; ++k) {
+            mark[queue[k] - 1] = *sets;
+            for (int e = ia[queue[k] - 1]; e < ia[queue[k]]; ++e) reach(ja[e - 1]);
+        }
+        if (*sets <= capacity) {
+            sizes[*sets - 1] = queued - start;
+            starts[*sets - 1] = start + 1;
+        }
+        if (queued - start > *largest_size) {
+            *largest = *sets;
+            *largest_size = queued - start;
+            *largest_start = start + 1;
+        }
+    }
+}
+
+EXPORT void maxnorm_a_(const int* n, const void*, const int* ia, const int* ja, const double* a, double* norm)
+{
+    *norm = 0;
+    for (int i = 1; i <= *n; ++i)
+        for (int k = ia[i - 1]; k < ia[i]; ++k)
+            if (ja[k - 1] != i && std::abs(a[k - 1]) > *norm) *norm = std::abs(a[k - 1]);
+}
+
+} // extern "C"
