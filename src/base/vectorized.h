@@ -7,3 +7,7 @@
 #else
 #define VECTORIZED
 #endif
+
+/// For what is called inside their loops; INLINED is for lambdas.
+#define INLINED __attribute__((always_inline))
+#define INLINE inline INLINED

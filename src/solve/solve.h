@@ -13,6 +13,9 @@ struct SolveOptions {
 };
 
 /// x := A⁻¹ · b for `columns` right-hand sides of n values each, complex ones as pairs. b may be x. Throws Failure.
+///
+/// Equations of a Schur block keep their right-hand sides. Single steps leave off and go on in factor order; those of an L·D·Lᵀ
+/// factor take the Schur equations along. Partial solves read and write nothing but the marked equations.
 void solve(const Analysis& analysis, const Factor& factor, const SolveOptions& options, int columns, const double* b, double* x);
 
 } // namespace vx

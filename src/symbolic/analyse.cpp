@@ -49,6 +49,7 @@ std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, 
         find_sources(*a);
         count_operations(*a);
         a->input = map_input(*a, matrix.rows);
+        a->sweeps = cut_for_solves(*a);
     });
     note_memory();
 
@@ -60,9 +61,10 @@ std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, 
 std::size_t Analysis::bytes() const
 {
     const auto sum = [](const auto&... v) { return (0 + ... + (v.size() * sizeof(v[0]))); };
-    return sizeof *this + sum(perm, position, matched_row, first_column, supernode_of, parent, row_start, row_index, lower_start,
-                              upper_start, source_start, sources, domains, work, input.lower.first, input.lower.entry,
-                              input.lower.place, input.upper.first, input.upper.entry, input.upper.place);
+    return sizeof *this + sweeps.bytes() +
+           sum(perm, position, matched_row, first_column, supernode_of, parent, row_start, row_index, lower_start, upper_start,
+               source_start, sources, domains, work, input.lower.first, input.lower.entry, input.lower.place, input.upper.first,
+               input.upper.entry, input.upper.place);
 }
 
 } // namespace vx

@@ -10,6 +10,7 @@
 #include "base/plan.h"
 #include "order/preprocess.h"
 #include "sparse/rows.h"
+#include "symbolic/sweeps.h"
 
 namespace vx {
 
@@ -75,6 +76,7 @@ struct Analysis {
     std::vector<Range> domains;             // leaf domains of the dissection, as supernodes; at least one
     double operations = 0;                  // of one factorization
     std::vector<double> work;               // operations by supernode, its updates included
+    Sweeps sweeps;                          // how solves go through the tree
     std::size_t peak_bytes = 0;             // the most that the analysis held at one time
 
     int supernodes() const { return int(first_column.size()) - 1; }

@@ -1,0 +1,97 @@
+#pragma once
+
+#include <complex>
+
+#include "base/field.h"
+#include "base/vectorized.h"
+
+// The values of one equation in K right-hand sides, worked on together. With K = 1 all this is plain scalar arithmetic.
+
+namespace vx {
+
+/// K real numbers: one vector of the processor or two halves.
+template <class R, int K> struct Pack {
+    Pack<R, K / 2> low, high;
+
+    R& operator[](int k) { return k < K / 2 ? low[k] : high[k - K / 2]; }
+    INLINE friend void subtract(Pack& a, R f, const Pack& b)
+    {
+        subtract(a.low, f, b.low);
+        subtract(a.high, f, b.high);
+    }
+    INLINE friend void divide(Pack& a, R f)
+    {
+        divide(a.low, f);
+        divide(a.high, f);
+    }
+};
+
+template <class R, int K> requires(K > 1 && K * sizeof(R) <= 64) struct alignas(K * sizeof(R)) Pack<R, K> {
+    typedef R Vector __attribute__((vector_size(K * sizeof(R)), may_alias));
+    Vector v;
+
+    R& operator[](int k) { return reinterpret_cast<R*>(this)[k]; }
+    INLINE friend void subtract(Pack& a, R f, const Pack& b) { a.v -= f * b.v; }
+    INLINE friend void divide(Pack& a, R f) { a.v /= f; }
+};
+
+template <class R> struct Pack<R, 1> {
+    R v;
+
+    R& operator[](int) { return v; }
+    INLINE friend void subtract(Pack& a, R f, const Pack& b) { a.v -= f * b.v; }
+    INLINE friend void divide(Pack& a, R f) { a.v /= f; }
+};
+
+template <class T, int K> struct Lanes {
+    using Real = T;
+    Pack<T, K> value;
+
+    T get(int k) { return value[k]; }
+    void set(int k, T x) { value[k] = x; }
+    void conjugate() {}
+
+    /// a -= f · b
+    INLINE friend void subtract(Lanes& a, T f, const Lanes& b) { subtract(a.value, f, b.value); }
+    INLINE friend void divide(Lanes& a, T f) { divide(a.value, f); }
+};
+
+template <class R, int K> struct Lanes<std::complex<R>, K> {
+    using Real = R;
+    using T = std::complex<R>;
+    Pack<R, K> real, imag;
+
+    T get(int k) { return {real[k], imag[k]}; }
+    void set(int k, T x)
+    {
+        real[k] = x.real();
+        imag[k] = x.imag();
+    }
+    void conjugate()
+    {
+        for (int k = 0; k < K; ++k) imag[k] = -imag[k];
+    }
+
+    INLINE friend void subtract(Lanes& a, T f, const Lanes& b)
+    {
+        subtract(a.real, f.real(), b.real);
+        subtract(a.real, -f.imag(), b.imag);
+        subtract(a.imag, f.real(), b.imag);
+        subtract(a.imag, f.imag(), b.real);
+    }
+    /// By the larger part of f first, so that nothing overflows on the way.
+    INLINE friend void divide(Lanes& a, T f)
+    {
+        const bool real = std::abs(f.real()) >= std::abs(f.imag());
+        const R ratio = real ? f.imag() / f.real() : f.real() / f.imag();
+        const R size = real ? f.real() + ratio * f.imag() : f.imag() + ratio * f.real();
+        const Lanes b = a;
+        if (!real) std::swap(a.real, a.imag);                   // (x + iy) / (c + id) = (y - ix) / (d - ic)
+        subtract(a.real, -ratio, real ? b.imag : b.real);
+        subtract(a.imag, ratio, real ? b.real : b.imag);
+        divide(a.real, size);
+        divide(a.imag, real ? size : -size);
+    }
+};
+
+} // namespace vx

@@ -1,0 +1,221 @@
+#include "solve/sweep.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "dense/interchange.h"
+
+namespace vx {
+
+namespace {
+
+/// Some rows of the factor in a few columns.
+template <class T> struct Piece {
+    const T* values;
+    std::ptrdiff_t stride;
+    int columns;
+    const int* row;         // where the rows stand in the right-hand sides
+    int count;
+};
+
+/// Rows of a supernode below its diagonal block, from position `first` of its rows() on: those of L or of the transpose of U.
+template <class T> INLINE Piece<T> rows_below(const Analysis& a, const Factor& factor, bool upper, int s, int first, int count)
+{
+    const int width = a.width(s);
+    const Block<const T> block = upper ? factor.upper_block<T>(a, s) : factor.lower_block<T>(a, s);
+    return {block.data + first - (upper ? width : 0), block.stride, width, a.rows(s).data() + first, count};
+}
+
+/// Columns that share one pass over the rows: what belongs to them stays in registers.
+template <class X> constexpr int most_columns = sizeof(X) <= 128 ? 8 : 4;
+
+/// x(row i) -= Σ f(i, c) · y[c] for C columns, then for the rest with smaller ones
+template <int C, class T, class X> INLINE void push_blocks(Piece<T> f, const X* y, X* x)
+{
+    for (; f.columns >= C; f.columns -= C, f.values += C * f.stride, y += C) {
+        X own[C];
+        #pragma GCC unroll 8
+        for (int c = 0; c < C; ++c) own[c] = y[c];
+        for (int i = 0; i < f.count; ++i) {
+            X target = x[f.row[i]];
+            #pragma GCC unroll 8
+            for (int c = 0; c < C; ++c) subtract(target, f.values[i + c * f.stride], own[c]);
+            x[f.row[i]] = target;
+        }
+    }
+    if constexpr (C > 1) push_blocks<C / 2>(f, y, x);
+}
+
+/// y[c] -= Σ f(i, c) · x(row i)
+template <int C, class T, class X> INLINE void pull_blocks(Piece<T> f, X* y, const X* x)
+{
+    for (; f.columns >= C; f.columns -= C, f.values += C * f.stride, y += C) {
+        X own[C];
+        #pragma GCC unroll 8
+        for (int c = 0; c < C; ++c) own[c] = y[c];
+        for (int i = 0; i < f.count; ++i) {
+            const X source = x[f.row[i]];
+            #pragma GCC unroll 8
+            for (int c = 0; c < C; ++c) subtract(own[c], f.values[i + c * f.stride], source);
+        }
+        #pragma GCC unroll 8
+        for (int c = 0; c < C; ++c) y[c] = own[c];
+    }
+    if constexpr (C > 1) pull_blocks<C / 2>(f, y, x);
+}
+
+template <class T, class X> VECTORIZED void push(const Piece<T>& f, const X* y, X* x) { push_blocks<most_columns<X>>(f, y, x); }
+template <class T, class X> VECTORIZED void pull(const Piece<T>& f, X* y, const X* x) { pull_blocks<most_columns<X>>(f, y, x); }
+
+/// The diagonal block of a supernode.
+template <class T> struct Square {
+    const T* values;
+    std::ptrdiff_t stride;
+    int width;
+    const int* row;
+    bool unit;
+
+    const T& operator()(int i, int j) const { return values[i + j * stride]; }
+    /// Some of its columns, `count` rows from row i on. They may reach below the block.
+    Piece<T> piece(int i, int column, int columns, int count) const { return {&(*this)(i, column), stride, columns, row + i, count}; }
+};
+
+constexpr int corner = 8;       // columns of a diagonal block that are solved before the others hear of it
+
+/// Solves with the columns first .. end-1 of a triangle, each after all those before it (step 1) or behind it (step -1). Either
+/// a column changes the others at once or it gathers from them in its turn.
+template <bool Push, class T, class X> VECTORIZED void solve_corner(const Square<T>& t, int first, int end, int step, X* y)
+{
+    const int from = step > 0 ? first : end - 1, stop = step > 0 ? end : first - 1;
+    for (int j = from; j != stop; j += step) {
+        if constexpr (!Push)
+            for (int i = from; i != j; i += step) subtract(y[j], t(i, j), y[i]);
+        if (!t.unit) divide(y[j], t(j, j));
+        if constexpr (Push)
+            for (int i = j + step; i != stop; i += step) subtract(y[i], t(i, j), y[j]);
+    }
+}
+
+template <class X> INLINE bool all_zero(X* y, int width)
+{
+    const auto* value = reinterpret_cast<const typename X::Real*>(y);
+    return std::all_of(value, value + width * (sizeof(X) / sizeof *value), [](auto v) { return v == 0; });
+}
+
+} // namespace
+
+template <class T, int K> VECTORIZED void Sweep<T, K>::forward(std::span<const int> supernodes, X* carried) const
+{
+    for (const int s : supernodes) {
+        const int start = a_.first(s), width = a_.width(s), outside = a_.sweeps.outside[s];
+        X& y = x_[start];
+        if (all_zero(&y, width)) continue;
+        if (width > 1) {
+            forward_wide(s, carried);
+            continue;
+        }
+        if (t_.forward_upper || !t_.unit_lower) divide(y, *factor_.lower_block<T>(a_, s).data);
+        const Piece<T> f = rows_below<T>(a_, factor_, t_.forward_upper, s, 1, a_.below(s) - outside);
+        push_blocks<1>(f, &y, x_);
+        if (carried)
+            for (int i = f.count; i < f.count + outside; ++i) subtract(carried[a_.sweeps.place[f.row[i]]], f.values[i], y);
+    }
+}
+
+template <class T, int K> void Sweep<T, K>::forward_wide(int s, X* carried) const
+{
+    const int start = a_.first(s), width = a_.width(s), outside = a_.sweeps.outside[s], inside = a_.below(s) - outside;
+    X* y = x_ + start;
+    const Square<T> t{factor_.lower_block<T>(a_, s).data, a_.height(s), width, a_.rows(s).data(), t_.unit_lower && !t_.forward_upper};
+    const Piece<T> below = rows_below<T>(a_, factor_, t_.forward_upper, s, width, inside);
+
+    if (t_.in_turn) {
+        const int* pivot = t_.before + start;
+        for (int k = 0; k < width; ++k) {
+            const int first = k;
+            if (pivot[k] < 0) ++k;                          // the entry that joins a pair of columns belongs to D
+            std::swap(y[k], y[std::abs(pivot[k]) - 1]);
+            push(t.piece(k + 1, first, k + 1 - first, width - k - 1), y + first, x_);
+        }
+    } else {
+        if (t_.before) replay(t_.before + start, width, [=](int j, int k) { std::swap(y[j], y[k]); });
+        for (int k = 0; k < width; k += corner) {
+            const int end = std::min(k + corner, width);
+            if (t_.forward_upper) pull(t.piece(0, k, end - k, k), y + k, x_);
+            t_.forward_upper ? solve_corner<false>(t, k, end, 1, y) : solve_corner<true>(t, k, end, 1, y);
+            if (!t_.forward_upper) push(t.piece(end, k, end - k, width - end), y + k, x_);
+        }
+    }
+    push(below, y, x_);
+
+    if (!carried) return;
+    constexpr int most = 256;
+    int place[most];
+    for (int i = inside; i < inside + outside; i += most) {
+        const int count = std::min(most, inside + outside - i);
+        for (int k = 0; k < count; ++k) place[k] = a_.sweeps.place[below.row[i + k]];
+        push(Piece<T>{below.values + i, below.stride, width, place, count}, y, carried);
+    }
+}
+
+template <class T, int K> VECTORIZED void Sweep<T, K>::backward(std::span<const int> supernodes, bool without_outside) const
+{
+    for (std::size_t k = supernodes.size(); k-- > 0;) {
+        const int s = supernodes[k];
+        const int below = a_.below(s) - (without_outside ? a_.sweeps.outside[s] : 0);
+        if (a_.width(s) > 1) {
+            backward_wide(s, below);
+            continue;
+        }
+        X& y = x_[a_.first(s)];
+        pull_blocks<1>(rows_below<T>(a_, factor_, t_.backward_upper, s, 1, below), &y, x_);
+        if (t_.backward_upper || !t_.unit_lower) divide(y, *factor_.lower_block<T>(a_, s).data);
+    }
+}
+
+template <class T, int K> void Sweep<T, K>::backward_wide(int s, int count) const
+{
+    const int start = a_.first(s), width = a_.width(s);
+    X* y = x_ + start;
+    const Square<T> t{factor_.lower_block<T>(a_, s).data, a_.height(s), width, a_.rows(s).data(), t_.unit_lower && !t_.backward_upper};
+    pull(rows_below<T>(a_, factor_, t_.backward_upper, s, width, count), y, x_);
+
+    if (t_.in_turn) {
+        const int* pivot = t_.after + start;
+        for (int k = width - 1; k >= 0; --k) {
+            const int last = k;
+            if (pivot[k] < 0) --k;
+            pull(t.piece(last + 1, k, last + 1 - k, width - last - 1), y + k, x_);
+            std::swap(y[last], y[std::abs(pivot[last]) - 1]);
+        }
+    } else {
+        for (int end = width; end > 0; end -= corner) {
+            const int k = std::max(end - corner, 0);
+            if (!t_.backward_upper) pull(t.piece(end, k, end - k, width - end), y + k, x_);
+            t_.backward_upper ? solve_corner<true>(t, k, end, -1, y) : solve_corner<false>(t, k, end, -1, y);
+            if (t_.backward_upper) push(t.piece(0, k, end - k, k), y + k, x_);
+        }
+        if (t_.after) undo(t_.after + start, width, [=](int j, int k) { std::swap(y[j], y[k]); });
+    }
+}
+
+template <class T, int K> void Sweep<T, K>::forward(const Link& link) const
+{
+    push(rows_below<T>(a_, factor_, t_.forward_upper, link.supernode, link.first, link.count), x_ + a_.first(link.supernode), x_);
+}
+
+template <class T, int K> void Sweep<T, K>::backward(const Link& link) const
+{
+    pull(rows_below<T>(a_, factor_, t_.backward_upper, link.supernode, link.first, link.count), x_ + a_.first(link.supernode), x_);
+}
+
+template class Sweep<float, 1>;
+template class Sweep<float, 16>;
+template class Sweep<float, 32>;
+template class Sweep<double, 1>;
+template class Sweep<double, 8>;
+template class Sweep<double, 32>;
+template class Sweep<Complex, 1>;
+template class Sweep<Complex, 8>;
+
+} // namespace vx

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <span>
+
+#include "factor/factor.h"
+#include "solve/lanes.h"
+
+namespace vx {
+
+/// The triangular factors in the order in which a system is solved with them. Symmetric types have L only and go back through
+/// its transpose; the transposed system of an LU factor begins with the transpose of U.
+struct Triangles {
+    bool forward_upper = false;
+    bool backward_upper = false;
+    bool unit_lower = true;
+    const int* before = nullptr;    // interchanges inside each supernode before its forward step
+    const int* after = nullptr;     // to be undone after its backward step
+    bool in_turn = false;           // Bunch–Kaufman: each interchange comes just before its column
+};
+
+/// Solves with the triangular factors on K right-hand sides in factor order, supernode by supernode. J stands for its columns, R
+/// for the rows below them:
+///
+///     forward    x_J := L11⁻¹ · x_J          x_R := x_R - L21 · x_J
+///     backward   x_J := x_J - U12 · x_R      x_J := U11⁻¹ · x_J
+template <class T, int K> class Sweep {
+public:
+    using X = Lanes<T, K>;
+
+    Sweep(const Analysis& analysis, const Factor& factor, const Triangles& triangles, X* x)
+        : a_(analysis), factor_(factor), t_(triangles), x_(x)
+    {
+    }
+
+    /// Ascending supernodes of one part. What they do to the rows of other parts goes to `carried`, by Sweeps::place; null: nowhere.
+    void forward(std::span<const int> supernodes, X* carried) const;
+
+    /// The same supernodes, last to first. without_outside: links have brought in the rows of other parts.
+    void backward(std::span<const int> supernodes, bool without_outside) const;
+
+    /// What a supernode does to its rows in another part, or these to the supernode.
+    void forward(const Link& link) const;
+    void backward(const Link& link) const;
+
+private:
+    void forward_wide(int s, X* carried) const;
+    void backward_wide(int s, int below) const;
+
+    const Analysis& a_;
+    const Factor& factor_;
+    const Triangles t_;
+    X* x_;
+};
+
+} // namespace vx

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+namespace vx {
+
+struct Analysis;
+
+/// Rows of one supernode that lie in another part of the tree.
+struct Link {
+    int supernode;
+    int first, count;       // positions in its rows()
+};
+
+/// The supernode tree cut into parts that threads take in turn when they solve with the factor.
+///
+/// The first parts are groups of whole subtrees; each part above them is a path of the tree. A part comes after all parts that
+/// lie below it. The cut depends on the structure alone.
+struct Sweeps {
+    std::vector<int> first;             // parts()+1, into order
+    std::vector<int> order;             // supernodes, ascending inside a part
+    std::vector<int> part_of;           // by supernode
+    std::vector<int> outside;           // by supernode: how many of its last rows lie in other parts
+    int groups = 0;                     // parts that are subtrees
+
+    // What subtrees add to the rows above them is summed up apart. These rows are numbered through.
+    std::vector<int> place;             // by column above the subtrees
+    int places = 0;
+    std::vector<char> reaches;          // groups × parts
+
+    std::vector<int> below_start, above_start;      // parts()+1
+    std::vector<Link> below;            // of each path, where lower paths reach into it: ascending
+    std::vector<Link> above;            // the same links by the path that they start from, the highest part first
+
+    int parts() const { return int(first.size()) - 1; }
+    std::span<const int> supernodes(int part) const { return {order.data() + first[part], std::size_t(first[part + 1] - first[part])}; }
+    std::span<const Link> links_below(int part) const { return {below.data() + below_start[part], std::size_t(below_start[part + 1] - below_start[part])}; }
+    std::span<const Link> links_above(int part) const { return {above.data() + above_start[part], std::size_t(above_start[part + 1] - above_start[part])}; }
+    bool reach(int group, int part) const { return reaches[std::size_t(group) * parts() + part]; }
+    std::size_t bytes() const;
+};
+
+Sweeps cut_for_solves(const Analysis& analysis);
+
+} // namespace vx
