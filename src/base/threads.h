@@ -40,7 +40,8 @@ public:
 
     void raise(std::size_t item)
     {
-        raise_quietly(item);
+        // notify_all looks for sleepers first: it must not overtake the store, or the last one to fall asleep is missed.
+        flags_[item].store(1, std::memory_order_seq_cst);
         flags_[item].notify_all();
     }
 

@@ -66,11 +66,12 @@ struct Job {
     Matrix matrix;
     FactorOptions options;
     std::shared_ptr<const Scaling> scaling; // null: none
-    int* marks = nullptr;                   // one word an entry, not 0: changed; cleared when done. Null: no marks
+    int* marks = nullptr;                   // one word an entry, 1: changed; cleared when read. Null: no marks
     int threads = 1;
 };
 
-/// Fills factor, reusing its memory. On failure the factor holds nothing and a Failure is thrown.
+/// Fills factor, reusing its memory. On failure the factor holds nothing and a Failure is thrown. A factor that is handed in again
+/// must have been made with the same Analysis.
 void factorize(const Job& job, Factor& factor);
 
 } // namespace vx

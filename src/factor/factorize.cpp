@@ -1,11 +1,122 @@
+#include <cmath>
+
 #include "base/error.h"
+#include "factor/engine.h"
 #include "factor/factor.h"
+#include "factor/summary.h"
 
 namespace vx {
 
-void factorize(const Job&, Factor&)
+namespace {
+
+/// The largest modulus beside the diagonal.
+double largest_off_diagonal(const Matrix& matrix)
 {
-    throw Failure(ErrorClass::internal, 0, "no factorization yet");
+    const Rows& rows = matrix.rows;
+    const auto* pairs = reinterpret_cast<const Complex*>(matrix.values);
+    double largest = 0;
+    for (int i = 0; i < rows.n; ++i)
+        for (int k = rows.first(i); k < rows.end(i); ++k)
+            if (rows.column(k) != i) largest = std::max(largest, is_complex(matrix.type) ? std::abs(pairs[k]) : std::abs(matrix.values[k]));
+    return largest;
+}
+
+/// Pivots up to this size are replaced; 0: only zeros.
+double tiny_pivot(const Job& job)
+{
+    const int exponent = std::abs(job.options.perturbation);
+    const double eps = exponent == 0 ? 0 : std::exp(-exponent * 2.302585092994046);
+    if (!is_symmetric(job.matrix.type) || eps == 0) return eps;
+    const double size = largest_off_diagonal(job.matrix);
+    return size == 0 ? eps : size >= 1 ? eps / std::sqrt(size) : eps * std::sqrt(size);
+}
+
+/// Runs work with the kind of factorization that the job asks for.
+template <class Work> void with_family(const Job& job, Work&& work)
+{
+    const MatrixType type = job.matrix.type;
+    if (type == MatrixType::real_positive) return work(Cholesky<DoubleField>());
+    if (type == MatrixType::hermitian_positive) return work(Cholesky<HermitianField>());
+
+    const double eps = tiny_pivot(job);
+    const PivotRule rule = job.options.pairs ? PivotRule::bunch_kaufman : PivotRule::diagonal;
+    const auto in_field = [&]<class F>(F) {
+        using Real = typename F::Real;
+        if (is_symmetric(type)) return work(Ldl<F>{rule, TinyPivot<Real>(eps)});
+        if constexpr (!F::hermitian) {
+            if (is_general(type)) return work(Lu<F, true>{tiny_complete_pivot<Real>(eps)});
+            return work(Lu<F, false>{TinyPivot<Real>(eps)});
+        }
+    };
+    if (type == MatrixType::hermitian) return in_field(HermitianField());
+    if (is_complex(type)) return in_field(ComplexField());
+    if (job.options.single_precision) return in_field(FloatField());
+    return in_field(DoubleField());
+}
+
+/// The marked supernodes and their ancestors; clears the marks.
+std::vector<char> take_marks(const Analysis& a, int* marks)
+{
+    std::vector<char> active(a.supernodes());
+    for (int s = 0; s < a.supernodes(); ++s) {
+        for (const InputMap::Part* part : {&a.input.lower, &a.input.upper})
+            for (int item = part->first[a.first(s)]; item < part->first[a.first_column[s + 1]]; ++item)
+                if (int& mark = marks[part->entry[item]]; mark == 1) {
+                    mark = 0;
+                    active[s] = 1;
+                }
+        if (active[s] && a.parent[s] != -1) active[a.parent[s]] = 1;
+    }
+    return active;
+}
+
+/// The supernodes to compute; empty: all.
+std::vector<char> choose_supernodes(const Job& job, const std::shared_ptr<const Scaling>& scaling, const Factor& old)
+{
+    const MatrixType type = job.matrix.type;
+    const bool uses_marks = !is_symmetric(type) || (!is_positive(type) && job.analysis.plan.threads == 1);
+    if (!job.options.only_marked || !job.marks || !uses_marks) return {};
+    std::vector<char> active = take_marks(job.analysis, job.marks);
+    const bool continues = old.holds == Factor::Holds::factor && old.type == type && old.scaling == scaling &&
+                           old.options.pairs == job.options.pairs && old.options.single_precision == job.options.single_precision;
+    if (!continues) active.clear();
+    return active;
+}
+
+void reserve(Buffer<std::byte>& buffer, std::size_t bytes)
+{
+    if (buffer.size() == bytes) return;
+    buffer = {};
+    buffer = Buffer<std::byte>(bytes);
+}
+
+} // namespace
+
+void factorize(const Job& job, Factor& factor)
+{
+    const Analysis& a = job.analysis;
+    const MatrixType type = job.matrix.type;
+    const bool scaled = is_general(type) || (is_symmetric(type) && !is_positive(type));
+    const std::shared_ptr<const Scaling> scaling = scaled ? job.scaling : nullptr;
+    const std::vector<char> active = allocating(Area::factor, [&] { return choose_supernodes(job, scaling, factor); });
+
+    factor.holds = Factor::Holds::nothing;
+    factor.type = type;
+    factor.options = job.options;
+    factor.scaling = scaling;
+    with_family(job, [&]<class Family>(const Family& family) {
+        using T = typename Family::T;
+        allocating(Area::factor, [&] {
+            factor.row_pivot.resize(is_positive(type) ? 0 : a.n);
+            factor.column_pivot.resize(is_general(type) ? a.n : 0);
+            factor.perturbed.resize(a.supernodes());
+            reserve(factor.lower, a.lower_values() * sizeof(T));
+            reserve(factor.upper, a.upper_values() * sizeof(T));
+        });
+        allocating(Area::work, [&] { Engine<Family>(job, factor, family, active).run(team_size(job.threads)); });
+    });
+    factor.summary = summarize(a, factor);
+    factor.holds = Factor::Holds::factor;
 }
 
 } // namespace vx

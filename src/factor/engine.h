@@ -1,0 +1,133 @@
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <vector>
+
+#include "base/threads.h"
+#include "factor/assembly.h"
+#include "factor/factor.h"
+#include "factor/family.h"
+#include "factor/update.h"
+#include "symbolic/schedule.h"
+
+namespace vx {
+
+/// What one thread needs while it works on a supernode.
+struct Workspace {
+    explicit Workspace(int n) : place(n) {}
+
+    void find_places(std::span<const int> rows)
+    {
+        for (int i = 0; i < int(rows.size()); ++i) place[rows[i]] = i;
+    }
+    /// Of some rows of a source.
+    Places places_of(std::span<const int> rows)
+    {
+        int* const places = moved.get<int>(rows.size());
+        for (std::size_t i = 0; i < rows.size(); ++i) places[i] = place[rows[i]];
+        return {places, int(rows.size())};
+    }
+
+    Buffer<int> place;              // of each row of the supernode; what stands at other rows means nothing
+    Scratch moved, operand, product;
+};
+
+/// The numerical factorization: one algorithm for every kind of matrix. A supernode is assembled, gathers the updates of its
+/// descendants in ascending order and is eliminated. Neither the order nor the shapes of the products depend on the threads, so the
+/// factor has the same bits for every team.
+template <class Family> class Engine {
+public:
+    using F = typename Family::Field;
+    using T = typename F::Value;
+
+    /// active: by supernode; those with a 0 keep their old factor. Empty: all are computed.
+    Engine(const Job& job, Factor& factor, const Family& family, const std::vector<char>& active)
+        : a_(job.analysis), factor_(factor), family_(family), active_(active), entries_(job.analysis, job.matrix, factor.scaling.get())
+    {
+    }
+
+    void run(int threads)
+    {
+        if (threads > 1) return run_team(threads);
+        const SerialBlas serial;
+        Workspace work(a_.n);
+        for (int s = 0; s < a_.supernodes(); ++s) compute(s, work, [](int) {});
+    }
+
+private:
+    /// Threads take whole subtrees first, then the supernodes above them, each of which waits for its sources one by one. It cannot
+    /// deadlock: whoever waits does so for work that was handed out earlier.
+    void run_team(int threads)
+    {
+        const Schedule schedule = cut(a_, 1.0 / (16 * threads));
+        Signals finished(a_.supernodes());
+        std::atomic<int> next{0};
+        FirstFailure failure;
+        #pragma omp parallel num_threads(threads)
+        failure.run(a_.supernodes(), [&] {
+            const SerialBlas serial;
+            Workspace work(a_.n);
+            for (int item; (item = next++) < schedule.items();) {
+                const bool alone = item < schedule.subtrees;
+                for (const int s : schedule.supernodes(item)) {
+                    if (!failure.happened())
+                        failure.run(s, [&] { compute(s, work, [&](int source) { if (!alone) finished.wait(source); }); });
+                    finished.raise(s);
+                }
+            }
+        });
+        failure.rethrow();
+    }
+
+    /// wait(source) returns when that supernode is finished.
+    template <class Wait> void compute(int s, Workspace& work, Wait&& wait)
+    {
+        if (!active_.empty() && !active_[s]) return;
+        const Supernode<T> node = supernode(s);
+        entries_.template assemble<F>(s, node);
+        work.find_places(a_.rows(s));
+        for (const Source& source : a_.sources_of(s)) {
+            wait(source.supernode);
+            if (!a_.is_schur(source.supernode)) update(node, source, work);
+        }
+        if (!a_.is_schur(s)) factor_.perturbed[s] = family_.eliminate(node, work.operand);
+    }
+
+    void update(const Supernode<T>& node, const Source& source, Workspace& work)
+    {
+        const int k = source.supernode, inside = source.count;
+        const Supernode<T> from = supernode(k);
+        const int first = source.first - from.square.cols, count = from.below.rows - first;
+        const auto rows_of = [&](Block<T> b, int i, int rows) { return b.part(first + i, 0, rows, b.cols); };
+        const Places rows = work.places_of(a_.rows(k).subspan(source.first)), columns = rows.first(inside);
+        if constexpr (Family::symmetric) {
+            const auto operand = family_.operand(from, rows_of(from.below, 0, inside), work.operand);
+            subtract_product<F>(rows_of(from.below, 0, count), operand, rows, columns, node.square, work.product);
+        } else {
+            subtract_product<F>(rows_of(from.below, 0, count), rows_of(from.right, 0, inside), rows, columns, node.square, work.product);
+            // Rows of U begin behind the diagonal block.
+            const Block<T> right(node.right.data - node.square.cols, 0, node.right.cols, node.right.stride);
+            subtract_product<F>(rows_of(from.right, inside, count - inside), rows_of(from.below, 0, inside), rows.from(inside), columns,
+                                right, work.product);
+        }
+    }
+
+    Supernode<T> supernode(int s)
+    {
+        const int width = a_.width(s), below = a_.below(s);
+        const Block<T> lower = factor_.lower_block<T>(a_, s);
+        return {lower.part(0, 0, width, width), lower.part(width, 0, below, width),
+                Family::symmetric ? Block<T>() : factor_.upper_block<T>(a_, s),
+                record(factor_.row_pivot, s), record(factor_.column_pivot, s)};
+    }
+    int* record(std::vector<int>& pivot, int s) { return pivot.empty() ? nullptr : &pivot[a_.first(s)]; }
+
+    const Analysis& a_;
+    Factor& factor_;
+    const Family family_;
+    const std::vector<char>& active_;
+    const Entries entries_;
+};
+
+} // namespace vx

@@ -1,0 +1,103 @@
+#pragma once
+
+#include <cmath>
+
+#include "base/buffer.h"
+#include "base/error.h"
+#include "dense/blas.h"
+#include "dense/complete_lu.h"
+#include "dense/ldl.h"
+
+// The kinds of factorization. Each tells how a supernode whose updates are complete becomes a part of the factor.
+
+namespace vx {
+
+/// The values of one supernode and the records of its interchanges.
+template <class T> struct Supernode {
+    Block<T> square;                // the diagonal block
+    Block<T> below;                 // of L
+    Block<T> right;                 // of U, transposed; empty for symmetric types
+    int* row_pivot;
+    int* column_pivot;
+};
+
+inline Failure unfit_pivot(const char* message) { return Failure(ErrorClass::numerical, -1, message); }
+
+/// Values that are no numbers spread to the diagonal of some ancestor at the latest.
+template <class T> void check_pivots(Block<T> square)
+{
+    for (int k = 0; k < square.cols; ++k)
+        if (const T d = square(k, k); d != d) throw unfit_pivot("a pivot is not a number");
+}
+
+// The updates of a symmetric supernode are rows · operand(rows)ᵀ.
+
+/// L·Lᵀ or L·Lᴴ
+template <class F> struct Cholesky {
+    using Field = F;
+    using T = typename F::Value;
+    static constexpr bool symmetric = true;
+
+    Block<const T> operand(const Supernode<T>&, Block<const T> rows, Scratch&) const { return rows; }
+
+    int eliminate(const Supernode<T>& s, Scratch&) const
+    {
+        if (potrf(s.square) != 0) throw unfit_pivot("the matrix is not positive definite");
+        check_pivots(s.square);
+        solve_rows('L', F::transpose, 'N', s.square, s.below);
+        return 0;
+    }
+};
+
+/// L·D·Lᵀ or L·D·Lᴴ
+template <class F> struct Ldl {
+    using Field = F;
+    using T = typename F::Value;
+    static constexpr bool symmetric = true;
+
+    Block<const T> operand(const Supernode<T>& s, Block<const T> rows, Scratch& scratch) const
+    {
+        const Block<T> product(scratch.get<T>(std::size_t(rows.rows) * rows.cols), rows.rows, rows.cols, rows.rows);
+        multiply_by_diagonal<F>(s.square, s.row_pivot, rows, product);
+        return product;
+    }
+
+    int eliminate(const Supernode<T>& s, Scratch& scratch) const
+    {
+        const int replaced = factorize_ldl<F>(rule, s.square, s.row_pivot, tiny);
+        check_pivots(s.square);
+        const std::size_t width = s.square.cols;
+        finish_ldl_rows<F>(rule, s.square, s.row_pivot, s.below, scratch.get<T>(width * width));
+        return replaced;
+    }
+
+    PivotRule rule;
+    TinyPivot<typename F::Real> tiny;
+};
+
+/// L·U with interchanges of rows, or of rows and columns. Both finish the rows and columns beside the diagonal block alike.
+template <class F, bool Complete> struct Lu {
+    using Field = F;
+    using T = typename F::Value;
+    static constexpr bool symmetric = false;
+
+    int eliminate(const Supernode<T>& s, Scratch&) const
+    {
+        int replaced = 0;
+        if constexpr (Complete) {
+            replaced = complete_lu(s.square, s.row_pivot, s.column_pivot, tiny);
+            interchange_columns(s.below, s.column_pivot);
+        } else if (getrf(s.square, s.row_pivot) != 0) {
+            throw unfit_pivot("a pivot is zero");
+        }
+        check_pivots(s.square);
+        solve_rows('U', 'N', 'N', s.square, s.below);
+        interchange_columns(s.right, s.row_pivot);
+        solve_rows('L', 'T', 'U', s.square, s.right);
+        return replaced;
+    }
+
+    TinyPivot<typename F::Real> tiny;
+};
+
+} // namespace vx

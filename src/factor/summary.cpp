@@ -1,0 +1,151 @@
+#include "factor/summary.h"
+
+#include <cmath>
+#include <numeric>
+
+#include "dense/ldl.h"
+
+namespace vx {
+
+namespace {
+
+/// The product of so many numbers that it would overflow; nearly as fast as multiplying them.
+template <class T> class LongProduct {
+public:
+    void multiply(T x)
+    {
+        const double size = std::abs(std::real(x)) + std::abs(std::imag(x));
+        if (!(size > 1e-200 && size < 1e200)) x = take_logarithm(x);
+        value_ *= x;
+        const double now = std::abs(std::real(value_)) + std::abs(std::imag(value_));
+        if (!(now > 1e-100 && now < 1e100)) value_ = take_logarithm(value_);
+    }
+    void divide(double x) { multiply(1 / x); }
+
+    double logarithm() const { return logarithm_ + std::log(std::abs(value_)); }
+    double phase() const { return std::arg(value_); }
+
+private:
+    /// Adds that of the modulus; what remains has modulus 1.
+    T take_logarithm(T x)
+    {
+        const double size = std::abs(x);
+        logarithm_ += std::log(size);
+        return x / size;
+    }
+
+    T value_ = 1;
+    double logarithm_ = 0;
+};
+
+bool is_odd(const std::vector<int>& permutation)
+{
+    std::vector<char> seen(permutation.size());
+    bool odd = false;
+    for (int i = 0; i < int(permutation.size()); ++i)
+        for (int j = i; !seen[j]; j = permutation[j]) {
+            seen[j] = 1;
+            if (permutation[j] != i) odd = !odd;
+        }
+    return odd;
+}
+
+/// What the diagonal of one factored supernode tells.
+template <class F> class Diagonal {
+public:
+    using T = typename F::Value;
+    using Wide = typename F::Input;
+
+    Diagonal(const Analysis& a, const Factor& factor) : a_(a), factor_(factor) {}
+
+    void visit(int s)
+    {
+        const Block<const T> d = factor_.lower_block<T>(a_, s);
+        const int first = a_.first(s);
+        if (is_positive(factor_.type)) {
+            for (int k = 0; k < d.cols; ++k) {
+                determinant.multiply(d(k, k));
+                determinant.multiply(d(k, k));
+            }
+        } else if (is_symmetric(factor_.type)) {
+            for_each_pivot(&factor_.row_pivot[first], d.cols, [&](int k) { see(F::diagonal(d(k, k))); },
+                           [&](int k) { see_pair(d(k, k), d(k + 1, k), d(k + 1, k + 1)); });
+        } else {
+            for (int k = 0; k < d.cols; ++k) determinant.multiply(d(k, k));
+            count_interchanges(factor_.row_pivot, first, d.cols);
+            if (is_general(factor_.type)) count_interchanges(factor_.column_pivot, first, d.cols);
+        }
+    }
+
+    LongProduct<Wide> determinant;
+    int positive = 0, negative = 0;
+
+private:
+    void see(Wide pivot)
+    {
+        determinant.multiply(pivot);
+        ++(std::real(pivot) > 0 ? positive : negative);
+    }
+
+    void see_pair(Wide first, Wide joint, Wide second)
+    {
+        using Double = Field<Wide, F::hermitian>;
+        const Wide mirrored = Double::mirror(joint);
+        const Wide rest = Double::diagonal(first) / mirrored * (Double::diagonal(second) / joint) - 1.0;
+        for (const Wide x : {joint, mirrored, rest}) determinant.multiply(x);
+        const bool definite = std::real(rest) > 0, above = std::real(first) > 0;
+        positive += definite ? 2 * above : 1;
+        negative += definite ? 2 * !above : 1;
+    }
+
+    void count_interchanges(const std::vector<int>& pivot, int first, int width)
+    {
+        for (int k = 0; k < width; ++k)
+            if (pivot[first + k] != k + 1) determinant.multiply(-1);
+    }
+
+    const Analysis& a_;
+    const Factor& factor_;
+};
+
+template <class F> Summary summarize_as(const Analysis& a, const Factor& factor)
+{
+    Summary result;
+    Diagonal<F> diagonal(a, factor);
+    const bool symmetric = is_symmetric(factor.type);
+    for (int s = 0; s < a.supernodes(); ++s) {
+        if (!a.is_schur(s)) {
+            diagonal.visit(s);
+            continue;
+        }
+        const std::int64_t width = a.width(s), height = a.height(s);
+        result.schur_entries += width * height + (symmetric ? -width * (width - 1) / 2 : width * (height - width));
+    }
+    if (factor.scaling)
+        for (int k = 0; k < a.n - a.plan.schur; ++k) {
+            diagonal.determinant.divide(factor.scaling->row[a.row_of(a.perm[k])]);
+            diagonal.determinant.divide(factor.scaling->column[a.perm[k]]);
+        }
+    if (is_odd(a.matched_row)) diagonal.determinant.multiply(-1);
+
+    result.perturbed = std::accumulate(factor.perturbed.begin(), factor.perturbed.end(), 0);
+    result.log_determinant = diagonal.determinant.logarithm();
+    if (is_complex(factor.type) && !is_hermitian(factor.type)) result.phase = diagonal.determinant.phase();
+    if (factor.type == MatrixType::real_symmetric) {
+        result.positive = diagonal.positive;
+        result.negative = diagonal.negative;
+    }
+    return result;
+}
+
+} // namespace
+
+Summary summarize(const Analysis& analysis, const Factor& factor)
+{
+    if (is_hermitian(factor.type)) return summarize_as<HermitianField>(analysis, factor);
+    if (is_complex(factor.type)) return summarize_as<ComplexField>(analysis, factor);
+    if (factor.options.single_precision) return summarize_as<FloatField>(analysis, factor);
+    return summarize_as<DoubleField>(analysis, factor);
+}
+
+} // namespace vx
