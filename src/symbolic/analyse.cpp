@@ -16,6 +16,25 @@ Pattern adjacency_of(const Matrix& matrix, const Plan& plan, const Preprocessing
     return adjacency_of_triangle(matrix.rows);
 }
 
+/// From the order of the equations to the rows of every supernode.
+void find_structure(Analysis& a, const Matrix& matrix, const Preprocessing& found, const int* perm)
+{
+    Pattern graph = allocating(Area::adjacency, [&] { return adjacency_of(matrix, a.plan, found); });
+    const std::size_t graph_bytes = graph.bytes();
+    const std::vector<Range> domains = allocating(Area::ordering, [&] { return order_equations(a, graph, found.partner, perm); });
+    const Pattern ordered = allocating(Area::adjacency, [&] { return renumbered(graph, a.perm, a.position); });
+    a.peak_bytes = a.bytes() + 2 * graph_bytes;
+    graph = {};
+
+    allocating(Area::symbolic, [&] {
+        const std::vector<int> parent = elimination_tree(ordered);
+        find_supernodes(a, parent, column_counts(ordered, parent));
+        convert_domains(a, domains);
+        find_rows(a, ordered);
+    });
+    a.peak_bytes = std::max(a.peak_bytes, a.bytes() + graph_bytes);
+}
+
 } // namespace
 
 std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, int* perm)
@@ -32,26 +51,14 @@ std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, 
     a->matched_row = found.matched_row;
     if (plan.scaling) a->scaling = found.scaling;
 
-    Pattern graph = allocating(Area::adjacency, [&] { return adjacency_of(matrix, plan, found); });
-    const auto note_memory = [&] { a->peak_bytes = std::max(a->peak_bytes, a->bytes() + 2 * graph.bytes()); };
-    note_memory();
-    allocating(Area::ordering, [&] {
-        const std::vector<Range> domains = order_equations(*a, graph, found.partner, perm);
-        graph = renumbered(graph, a->perm, a->position);
-        const std::vector<int> parent = elimination_tree(graph);
-        find_supernodes(*a, parent, column_counts(graph, parent));
-        convert_domains(*a, domains);
-    });
-    allocating(Area::symbolic, [&] { find_rows(*a, graph); });
-    note_memory();
-    graph = {};
+    find_structure(*a, matrix, found, perm);
     allocating(Area::structure, [&] {
         find_sources(*a);
         count_operations(*a);
         a->input = map_input(*a, matrix.rows);
         a->sweeps = cut_for_solves(*a);
     });
-    note_memory();
+    a->peak_bytes = std::max(a->peak_bytes, a->bytes());
 
     if (plan.caller_order < 0 && perm)
         for (int k = 0; k < a->n; ++k) perm[k] = a->perm[k] + 1;
