@@ -257,6 +257,14 @@ void flops_vextral_(const int *nsuper, const int *n, const void *nsub, int *mxup
                     const int *lindx, const int64_t *xlnz, const void *xunz, int *indmap, const int *nmod, int *link,
                     const int *snode, const int *xsuper, int *length, const int *isym, const int *ktype, double *gflop,
                     const int *nschur);
+/* Sorts keys, and companions with them. The second sorts a row and uses no other argument; the third merges two sorted runs that lie
+ * one behind the other. */
+void kgiqsort_vextral_(const int *len, int *keys, int *companions, int *work1, int *work2);
+void ipermuted_row_vextral_(const int *len, const int *n, const int *t, const int *clean, const int *q, int *cols, int *nums,
+                            int *work1, int *work2, const int *marker);
+void kgjmerge_(const int *la, const int *lb, int *a, int *b, int *work, int *a_companions, int *b_companions, int *companion_work);
+/* Transposes the values of a symmetric pattern with ascending rows. */
+void kgtransp_str_ia_vextral_(const int *n, const void *entries, const int *start, const int *columns, int *values, int *next);
 /* Sets of vertices that reach each other through the rows. sets: on entry how many sizes and starts (positions in queue) have room
  * for, on return how many sets there are. mark: the set of each vertex. */
 void connected_sets_fc_(const int *n, const int *ia, const int *ja, int *mark, int *queue, int *sets, int *sizes, int *starts,

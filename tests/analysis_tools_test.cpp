@@ -99,6 +99,27 @@ TEST(AnalysisTools, OperationsAndUpdateSizes)
     EXPECT_EQ(largest, 6);
 }
 
+TEST(AnalysisTools, SortedRows)
+{
+    Ints keys{5, 2, 9, 1, 7}, companions{50, 20, 90, 10, 70}, work1(5), work2(5);
+    const int length = 5;
+    kgiqsort_vextral_(&length, keys.data(), companions.data(), work1.data(), work2.data());
+    EXPECT_EQ(keys, (Ints{1, 2, 5, 7, 9}));
+    EXPECT_EQ(companions, (Ints{10, 20, 50, 70, 90}));
+
+    Ints runs{2, 6, 8, 1, 7}, its{20, 60, 80, 10, 70};
+    const int first = 3, second = 2;
+    kgjmerge_(&first, &second, runs.data(), runs.data() + 3, work1.data(), its.data(), its.data() + 3, work2.data());
+    EXPECT_EQ(runs, (Ints{1, 2, 6, 7, 8}));
+    EXPECT_EQ(its, (Ints{10, 20, 60, 70, 80}));
+
+    const Ints start{1, 3, 6, 8}, columns{1, 2, 1, 2, 3, 2, 3};
+    Ints values{11, 12, 21, 22, 23, 32, 33};
+    const int n = 3;
+    kgtransp_str_ia_vextral_(&n, nullptr, start.data(), columns.data(), values.data(), work1.data());
+    EXPECT_EQ(values, (Ints{11, 21, 12, 22, 32, 23, 33}));
+}
+
 TEST(AnalysisTools, ConnectedSets)
 {
     const Ints ia{1, 3, 4, 6, 7, 8}, ja{1, 4, 2, 3, 5, 1, 3};           // {1, 4}, {2}, {3, 5}

@@ -237,4 +237,41 @@ EXPORT void maxnorm_a_(const int* n, const void*, const int* ia, const int* ja, 
             if (ja[k - 1] != i && std::abs(a[k - 1]) > *norm) *norm = std::abs(a[k - 1]);
 }
 
+EXPORT void kgiqsort_vextral_(const int* len, int* keys, int* companions, int* work1, int* work2)
+{
+    std::iota(work1, work1 + *len, 0);
+    std::sort(work1, work1 + *len, [=](int x, int y) { return keys[x] != keys[y] ? keys[x] < keys[y] : x < y; });
+    for (int* values : {keys, companions}) {
+        std::transform(work1, work1 + *len, work2, [=](int from) { return values[from]; });
+        std::copy_n(work2, *len, values);
+    }
+}
+
+EXPORT void ipermuted_row_vextral_(const int* len, const int*, const int*, const int*, const int*, int* cols, int* nums, int* work1,
+                                   int* work2, const int*)
+{
+    kgiqsort_vextral_(len, cols, nums, work1, work2);
+}
+
+EXPORT void kgjmerge_(const int* la, const int* lb, int* a, int* b, int* work, int* a_companions, int* b_companions,
+                      int* companion_work)
+{
+    for (int i = 0, j = 0; i + j < *la + *lb;) {
+        const bool from_a = j == *lb || (i < *la && a[i] <= b[j]);
+        work[i + j] = from_a ? a[i] : b[j];
+        companion_work[i + j] = from_a ? a_companions[i] : b_companions[j];
+        ++(from_a ? i : j);
+    }
+    std::copy_n(work, *la + *lb, a);
+    std::copy_n(companion_work, *la + *lb, a_companions);
+}
+
+EXPORT void kgtransp_str_ia_vextral_(const int* n, const void*, const int* start, const int* columns, int* values, int* next)
+{
+    std::copy_n(start, *n, next);
+    for (int i = 1; i <= *n; ++i)
+        for (int k = start[i - 1]; k < start[i]; ++k)
+            if (columns[k - 1] > i) std::swap(values[k - 1], values[next[columns[k - 1] - 1]++ - 1]);
+}
+
 } // extern "C"
