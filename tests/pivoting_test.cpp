@@ -132,27 +132,33 @@ TYPED_TEST(TriangularRows, MultipliedBackGiveTheOldOnes)
     using F = TypeParam;
     using T = typename F::Value;
     std::mt19937 random(5);
+    struct Case { char uplo, op, unit; };
     for (const int n : {1, 3, 4, 38, 131})
-        for (const char uplo : {'L', 'U'})
-            for (const char unit : {'U', 'N'}) {
-                SCOPED_TRACE(testing::Message() << n << uplo << unit);
-                const int m = 37;
-                Square<T> t(n);
-                for (T& v : t.values) v = random_value<T>(random) / typename F::Real(n);
-                for (int i = 0; i < n; ++i) t(i, i) = random_value<T>(random) + T(3);
-                std::vector<T> b(m * n), x;
-                for (T& v : b) v = random_value<T>(random);
-                x = b;
-                solve_rows<T>(uplo, uplo == 'U' ? 'N' : F::transpose, unit, t.block(), Block<T>(x.data(), m, n, m));
-                double worst = 0;
-                for (int j = 0; j < n; ++j)
-                    for (int r = 0; r < m; ++r) {
-                        T sum = x[r + j * m] * (unit == 'U' ? T(1) : uplo == 'U' ? t(j, j) : F::mirror(t(j, j)));
-                        for (int i = 0; i < j; ++i) sum += x[r + i * m] * (uplo == 'U' ? t(i, j) : F::mirror(t(j, i)));
-                        worst = std::max<double>(worst, std::abs(sum - b[r + j * m]));
-                    }
-                EXPECT_LT(worst, 100 * std::numeric_limits<typename F::Real>::epsilon());
-            }
+        for (const Case c : {Case{'L', F::transpose, 'U'}, Case{'L', F::transpose, 'N'}, Case{'U', 'N', 'N'}, Case{'L', 'N', 'U'},
+                             Case{'U', F::transpose, 'N'}}) {
+            SCOPED_TRACE(testing::Message() << n << c.uplo << c.op << c.unit);
+            const int m = 37;
+            Square<T> t(n);
+            for (T& v : t.values) v = random_value<T>(random) / typename F::Real(n);
+            for (int i = 0; i < n; ++i) t(i, i) = random_value<T>(random) + T(3);
+            std::vector<T> b(m * n), x;
+            for (T& v : b) v = random_value<T>(random);
+            x = b;
+            solve_rows<T>(c.uplo, c.op, c.unit, t.block(), Block<T>(x.data(), m, n, m));
+            const auto triangle = [&](int i, int j) {
+                if (c.op != 'N') std::swap(i, j);
+                const T value = i == j && c.unit == 'U' ? T(1) : (c.uplo == 'L' ? i >= j : i <= j) ? t(i, j) : T(0);
+                return c.op == 'N' ? value : F::mirror(value);
+            };
+            double worst = 0;
+            for (int j = 0; j < n; ++j)
+                for (int r = 0; r < m; ++r) {
+                    T sum = -b[r + j * m];
+                    for (int i = 0; i < n; ++i) sum += x[r + i * m] * triangle(i, j);
+                    worst = std::max<double>(worst, std::abs(sum));
+                }
+            EXPECT_LT(worst, 100 * std::numeric_limits<typename F::Real>::epsilon());
+        }
 }
 
 template <class T> class CompletePivoting : public testing::Test {};

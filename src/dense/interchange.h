@@ -34,6 +34,15 @@ template <class Swap> void replay_pairs(const int* pivot, int n, Swap&& swap)
     }
 }
 
+/// The same, last to first.
+template <class Swap> void undo_pairs(const int* pivot, int n, Swap&& swap)
+{
+    for (int k = n - 1; k >= 0; --k) {
+        if (const int p = std::abs(pivot[k]) - 1; p != k) swap(k, p);
+        if (pivot[k] < 0) --k;
+    }
+}
+
 template <class T> void swap_columns(Block<T> b, int j, int k) { std::swap_ranges(b.column(j), b.column(j) + b.rows, b.column(k)); }
 
 /// Moves the columns of b as the rows of the factored block were moved, or back.

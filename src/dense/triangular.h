@@ -76,38 +76,44 @@ template <int Count, class T>
     }
 }
 
-/// b := b · t⁻¹ for at most 128 columns. inverse holds the inverse of t's diagonal; null: ones.
-template <class T> VECTORIZED void solve_narrow_rows(UpperTriangle<T> t, const T* inverse, Block<T> b)
+/// b := b · t⁻¹ for at most 128 columns, the step from one to the next given (it may lead backwards). inverse holds the inverse of
+/// t's diagonal; null: ones.
+template <class T>
+VECTORIZED void solve_narrow_rows(UpperTriangle<T> t, const T* inverse, int rows, int columns, T* b, std::ptrdiff_t step)
 {
     Strip<T> x[128];
     const auto solve = [&](int row, std::size_t bytes) __attribute__((always_inline)) {
-        for (int j = 0; j < b.cols; ++j) std::memcpy(&x[j], b.column(j) + row, bytes);
+        for (int j = 0; j < columns; ++j) std::memcpy(&x[j], b + row + j * step, bytes);
         int j = 0;
-        for (; j + 4 <= b.cols; j += 4) solve_columns<4>(x, j, t, inverse);
-        for (; j < b.cols; ++j) solve_columns<1>(x, j, t, inverse);
-        for (j = 0; j < b.cols; ++j) std::memcpy(static_cast<void*>(b.column(j) + row), &x[j], bytes);
+        for (; j + 4 <= columns; j += 4) solve_columns<4>(x, j, t, inverse);
+        for (; j < columns; ++j) solve_columns<1>(x, j, t, inverse);
+        for (j = 0; j < columns; ++j) std::memcpy(static_cast<void*>(b + row + j * step), &x[j], bytes);
     };
     int row = 0;
-    for (; row + Strip<T>::rows <= b.rows; row += Strip<T>::rows) solve(row, sizeof(Strip<T>));
-    if (row < b.rows) solve(row, (b.rows - row) * sizeof(T));
+    for (; row + Strip<T>::rows <= rows; row += Strip<T>::rows) solve(row, sizeof(Strip<T>));
+    if (row < rows) solve(row, (rows - row) * sizeof(T));
 }
 
-/// b := b · op(t)⁻¹ for an op(t) that is upper triangular: uplo 'U' with op 'N', or uplo 'L' with op 'T' or 'C'. Faster than the
-/// triangular solves of common BLAS libraries, which are made for wide triangles.
+/// b := b · op(t)⁻¹, the arguments as trsm() has them. Faster than the triangular solves of common BLAS libraries, which are made
+/// for wide triangles.
 template <class T> void solve_rows(char uplo, char op, char unit, std::type_identity_t<Block<const T>> t, Block<T> b)
 {
     constexpr int width = 128;
-    if (unit == 'U' && b.cols == 1) return;
+    if (b.empty() || (unit == 'U' && b.cols == 1)) return;
+    const bool forwards = (uplo == 'U') == (op == 'N');     // op(t) is upper triangular; else the last column comes first
     T inverse[width];
-    for (int j = 0; j < b.cols; j += width) {
-        const int count = std::min(width, b.cols - j);
+    for (int done = 0; done < b.cols; done += width) {
+        const int count = std::min(width, b.cols - done), j = forwards ? done : b.cols - done - count;
+        const int other = forwards ? 0 : j + count, first = forwards ? j : j + count - 1;
         const Block<T> now = b.part(0, j, b.rows, count);
-        if (j > 0) gemm<T>('N', op, -1, b.part(0, 0, b.rows, j), uplo == 'U' ? t.part(0, j, j, count) : t.part(j, 0, count, j), 1, now);
-        const std::ptrdiff_t along = uplo == 'U' ? 1 : t.stride, across = uplo == 'U' ? t.stride : 1;
-        const UpperTriangle<T> upper{&t(j, j), along, across, op == 'C'};
+        if (done > 0)
+            gemm<T>('N', op, -1, b.part(0, other, b.rows, done),
+                    op == 'N' ? t.part(other, j, done, count) : t.part(j, other, count, done), 1, now);
+        const std::ptrdiff_t sign = forwards ? 1 : -1, along = op == 'N' ? 1 : t.stride, across = op == 'N' ? t.stride : 1;
+        const UpperTriangle<T> triangle{&t(first, first), sign * along, sign * across, op == 'C'};
         if (unit != 'U')
-            for (int k = 0; k < count; ++k) inverse[k] = T(1) / upper(k, k);
-        solve_narrow_rows(upper, unit == 'U' ? nullptr : inverse, now);
+            for (int k = 0; k < count; ++k) inverse[k] = T(1) / triangle(k, k);
+        solve_narrow_rows(triangle, unit == 'U' ? nullptr : inverse, b.rows, count, b.column(first), sign * b.stride);
     }
 }
 
