@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdlib>
 #include <memory>
@@ -17,6 +18,16 @@ template <class T> class Buffer {
 public:
     Buffer() = default;
     explicit Buffer(std::size_t size) : memory_(allocate(size)), size_(size) {}
+    Buffer(Buffer&&) noexcept = default;
+    Buffer& operator=(Buffer&&) noexcept = default;
+
+    /// Copies are large, so they are made by name only and on several threads.
+    explicit Buffer(const Buffer& other) : Buffer(other.size_)
+    {
+        constexpr std::size_t piece = (std::size_t(1) << 20) / sizeof(T) + 1;
+        #pragma omp parallel for if (size_ > 8 * piece)
+        for (std::size_t at = 0; at < size_; at += piece) std::copy_n(other.data() + at, std::min(piece, size_ - at), data() + at);
+    }
 
     T* data() { return memory_.get(); }
     const T* data() const { return memory_.get(); }

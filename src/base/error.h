@@ -17,6 +17,7 @@ enum class ErrorClass : int {
     matching = -6,
     internal = -7,
     overflow = -8,      // the factor is larger than its positions can tell
+    inversion = 5014,   // no memory or no file for the entries of the inverse
 };
 
 /// The only exception that the library throws itself. It never leaves an exported function.

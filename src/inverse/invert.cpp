@@ -6,6 +6,7 @@
 
 #include "base/error.h"
 #include "base/threads.h"
+#include "base/timer.h"
 #include "dense/ldl.h"
 #include "symbolic/schedule.h"
 
@@ -28,18 +29,23 @@ public:
         : a_(analysis), factor_(factor), rule_(factor.options.pairs ? PivotRule::bunch_kaufman : PivotRule::diagonal),
           finished_(analysis.supernodes())
     {
+        const double start = wall_seconds();
         std::vector<double> work(a_.supernodes());
         double all = 0;
         for (int s = 0; s < a_.supernodes(); ++s) all += work[s] = double(a_.below(s)) * a_.below(s) * a_.width(s);
         constexpr double worth_a_team = 1e6;
         const int team = all < worth_a_team ? 1 : team_size(threads);
         schedule_ = cut(a_.parent, work, team == 1 ? 1 : 1.0 / (16 * team));
+        const double cut_in = wall_seconds();
         spaces_.reserve(team);
         for (int t = 0; t < team; ++t) spaces_.emplace_back(a_);
+        times_ = {cut_in - start, wall_seconds() - cut_in, 0};
     }
 
-    void run()
+    InversionTimes run()
     {
+        factor_.holds = Factor::Holds::inverse;
+        const double start = wall_seconds();
         std::atomic<int> next{0};
         #pragma omp parallel num_threads(int(spaces_.size())) if (spaces_.size() > 1)
         {
@@ -56,6 +62,8 @@ public:
                 }
             }
         }
+        times_.computation = wall_seconds() - start;
+        return times_;
     }
 
 private:
@@ -105,6 +113,7 @@ private:
     Signals finished_;
     Schedule schedule_;
     std::vector<Workspace> spaces_;
+    InversionTimes times_;
 };
 
 template <class F, bool has_upper> void Inversion<F, has_upper>::compute(int s, Workspace& work)
@@ -232,29 +241,16 @@ template <class F, bool has_upper> void Inversion<F, has_upper>::finish_lu(int s
     });
 }
 
-template <class F, bool has_upper> void invert_as(const Analysis& analysis, Factor& factor, int threads)
-{
-    Inversion<F, has_upper> inversion(analysis, factor, threads);
-    factor.holds = Factor::Holds::inverse;
-    inversion.run();
-}
-
 } // namespace
 
-void invert(const Analysis& analysis, Factor& factor, int threads)
+InversionTimes invert(const Analysis& analysis, Factor& factor, int threads)
 {
-    const bool single = factor.options.single_precision;
-    switch (factor.type) {
-    case MatrixType::real_symmetric:
-        return single ? invert_as<FloatField, false>(analysis, factor, threads) : invert_as<DoubleField, false>(analysis, factor, threads);
-    case MatrixType::complex_symmetric: return invert_as<ComplexField, false>(analysis, factor, threads);
-    case MatrixType::real_structural:
-    case MatrixType::real_general:
-        return single ? invert_as<FloatField, true>(analysis, factor, threads) : invert_as<DoubleField, true>(analysis, factor, threads);
-    case MatrixType::complex_structural:
-    case MatrixType::complex_general: return invert_as<ComplexField, true>(analysis, factor, threads);
-    default: throw Failure(ErrorClass::input, 0, "no inverse of this type");
-    }
+    const auto run = [&]<class F>(F) {
+        return is_symmetric(factor.type) ? Inversion<F, false>(analysis, factor, threads).run() : Inversion<F, true>(analysis, factor, threads).run();
+    };
+    if (!has_inverse(factor.type)) throw Failure(ErrorClass::internal, 0, "no inverse of this type");
+    if (is_complex(factor.type)) return run(ComplexField());
+    return factor.options.single_precision ? run(FloatField()) : run(DoubleField());
 }
 
 } // namespace vx

@@ -1,0 +1,74 @@
+#include "base/part_file.h"
+
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "base/error.h"
+
+namespace vx {
+
+namespace {
+
+/// Calls system(part of the data, bytes, position), which may do less than asked for, until all is done. False: it failed.
+template <class Byte, class System> bool transfer(Byte* data, std::size_t bytes, std::size_t position, System&& system)
+{
+    while (bytes > 0) {
+        const ssize_t done = system(data, bytes, off_t(position));
+        if (done < 0 && errno == EINTR) continue;
+        if (done == 0) errno = EIO;
+        if (done <= 0) return false;
+        data += done;
+        bytes -= done;
+        position += done;
+    }
+    return true;
+}
+
+} // namespace
+
+PartFile::PartFile(std::string name) : name_(std::move(name))
+{
+    static std::atomic<unsigned> drafts{0};
+    do {
+        draft_ = name_ + "." + std::to_string(getpid()) + "." + std::to_string(drafts++);
+        descriptor_ = open(draft_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    } while (descriptor_ < 0 && errno == EEXIST);
+    if (descriptor_ < 0) fail("create");
+}
+
+PartFile::~PartFile()
+{
+    if (!draft_.empty()) unlink(draft_.c_str());
+    close(descriptor_);
+}
+
+void PartFile::append(const void* data, std::size_t bytes)
+{
+    const auto write = [&](const char* from, std::size_t count, off_t) { return ::write(descriptor_, from, count); };
+    if (!transfer(static_cast<const char*>(data), bytes, 0, write)) fail("write");
+}
+
+void PartFile::publish()
+{
+    if (std::rename(draft_.c_str(), name_.c_str()) != 0) fail("rename");
+    draft_.clear();
+}
+
+void PartFile::read(std::size_t position, void* data, std::size_t bytes) const
+{
+    const auto read = [&](char* to, std::size_t count, off_t at) { return pread(descriptor_, to, count, at); };
+    if (!transfer(static_cast<char*>(data), bytes, position, read)) fail("read");
+}
+
+void PartFile::fail(const char* action) const
+{
+    const int reason = errno;
+    throw Failure(ErrorClass::numerical, reason, std::string("cannot ") + action + " " + name_ + ": " + std::strerror(reason));
+}
+
+} // namespace vx

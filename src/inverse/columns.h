@@ -1,0 +1,39 @@
+#pragma once
+
+#include <algorithm>
+
+#include "factor/factor.h"
+
+namespace vx {
+
+/// Entries on and below the diagonal of the stored factor, or of its inverse.
+inline std::int64_t lower_entries(const Analysis& a)
+{
+    std::int64_t entries = a.lower_values();
+    for (int s = 0; s < a.supernodes(); ++s) entries -= std::int64_t(a.width(s)) * (a.width(s) - 1) / 2;
+    return entries;
+}
+
+/// Copies them as compressed columns, each with its diagonal entry first. start counts from `base`, rows from 1.
+template <class Value> void copy_columns(const Analysis& a, const Factor& factor, int base, int* start, int* row, Value* values)
+{
+    const auto copy = [&]<class T>(T) {
+        int next = 0;
+        for (int s = 0; s < a.supernodes(); ++s) {
+            const Block<const T> block = factor.lower_block<T>(a, s);
+            const auto rows = a.rows(s);
+            for (int j = 0; j < block.cols; ++j) {
+                *start++ = next + base;
+                std::transform(rows.begin() + j, rows.end(), row + next, [](int r) { return r + 1; });
+                std::copy(block.column(j) + j, block.column(j) + block.rows, values + next);
+                next += block.rows - j;
+            }
+        }
+        *start = next + base;
+    };
+    if constexpr (is_complex_value<Value>) copy(Complex());
+    else if (factor.options.single_precision) copy(float());
+    else copy(double());
+}
+
+} // namespace vx

@@ -1,0 +1,218 @@
+#include "inverse/entries.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+#include <vector>
+
+#include "base/error.h"
+#include "base/part_file.h"
+#include "base/threads.h"
+#include "solve/solve.h"
+
+namespace vx {
+
+namespace {
+
+/// Finds entries of the inverse. With B the matrix that was factorized and i, j equations of the caller,
+/// A⁻¹(i, j) = column scale(i) · B⁻¹(position of i, position of the column matched to row j) · row scale(j).
+class InverseMap {
+public:
+    InverseMap(const Analysis& a, const Factor& factor) : a_(a), factor_(factor), matched_column_(a.matched_row.size())
+    {
+        for (int j = 0; j < int(a.matched_row.size()); ++j) matched_column_[a.matched_row[j]] = j;
+    }
+
+    struct Place { std::int64_t at = -1; bool upper = false; };
+
+    /// at < 0: outside the factor's pattern, which can happen when rows were matched to columns.
+    Place find(int i, int j) const
+    {
+        const int p = a_.position[i], q = a_.position[matched_column_.empty() ? j : matched_column_[j]];
+        const int s = a_.supernode_of[q];
+        if (p >= a_.first(s)) return in_column(p, q, a_.lower_start[s], 0, false);
+        const int t = a_.supernode_of[p];
+        return is_symmetric(factor_.type) ? in_column(q, p, a_.lower_start[t], 0, false) : in_column(q, p, a_.upper_start[t], a_.width(t), true);
+    }
+
+    double scale(int i, int j) const { return factor_.scaling ? factor_.scaling->column[i] * factor_.scaling->row[j] : 1; }
+
+private:
+    /// Where row r stands in the column c of a block that starts at `start` and leaves out `skipped` rows.
+    Place in_column(int r, int c, std::int64_t start, int skipped, bool upper) const
+    {
+        const int s = a_.supernode_of[c];
+        const auto rows = a_.rows(s).subspan(skipped);
+        const auto found = std::lower_bound(rows.begin(), rows.end(), r);
+        if (found == rows.end() || *found != r) return {};
+        return {start + std::int64_t(c - a_.first(s)) * std::int64_t(rows.size()) + (found - rows.begin()), upper};
+    }
+
+    const Analysis& a_;
+    const Factor& factor_;
+    std::vector<int> matched_column_;       // by row; empty: every row is its own
+};
+
+/// Entries of the inverse that the factor has no place for, complex ones as pairs.
+struct Missing {
+    std::vector<int> entry;
+    std::vector<double> value;
+};
+
+/// Finds them by solving for unit vectors. The factor must still be there.
+Missing solve_for_missing(const Analysis& a, const Factor& factor, const Rows& rows, const InverseMap& map, int threads)
+{
+    struct Entry { int column, row, entry; };
+    std::vector<Entry> entries;
+    if (!a.matched_row.empty())
+        for (int i = 0; i < rows.n; ++i)
+            for (int k = rows.first(i); k < rows.end(i); ++k)
+                if (map.find(i, rows.column(k)).at < 0) entries.push_back({rows.column(k), i, k});
+    std::sort(entries.begin(), entries.end(), [](const Entry& x, const Entry& y) { return x.column < y.column; });
+
+    Missing missing;
+    const int parts = is_complex(factor.type) ? 2 : 1;
+    constexpr int together = 64;
+    std::vector<double> x;
+    for (std::size_t first = 0; first < entries.size();) {
+        std::vector<int> columns;
+        std::size_t end = first;
+        for (; end < entries.size(); ++end) {
+            if (!columns.empty() && columns.back() == entries[end].column) continue;
+            if (columns.size() == together) break;
+            columns.push_back(entries[end].column);
+        }
+        const std::size_t length = std::size_t(a.n) * parts;
+        x.assign(length * columns.size(), 0);
+        for (std::size_t c = 0; c < columns.size(); ++c) x[c * length + columns[c] * parts] = 1;
+        solve(a, factor, {.threads = threads}, int(columns.size()), x.data(), x.data());
+        for (std::size_t c = 0; first < end; ++first) {
+            while (columns[c] != entries[first].column) ++c;
+            missing.entry.push_back(entries[first].entry);
+            for (int part = 0; part < parts; ++part) missing.value.push_back(x[c * length + entries[first].row * parts + part]);
+        }
+    }
+    return missing;
+}
+
+/// Copies the inverse to the places of the caller's entries.
+template <class T> void copy_entries(const Factor& inverse, const Rows& rows, const InverseMap& map, int threads, double* values)
+{
+    using Wide = std::conditional_t<is_complex_value<T>, Complex, double>;
+    const T* lower = reinterpret_cast<const T*>(inverse.lower.data());
+    const T* upper = reinterpret_cast<const T*>(inverse.upper.data());
+    Wide* target = reinterpret_cast<Wide*>(values);
+    #pragma omp parallel for num_threads(team_size(threads)) if (rows.entries() > 10000) schedule(static)
+    for (int i = 0; i < rows.n; ++i)
+        for (int k = rows.first(i); k < rows.end(i); ++k) {
+            const int j = rows.column(k);
+            const auto place = map.find(i, j);
+            if (place.at >= 0) target[k] = Wide((place.upper ? upper : lower)[place.at]) * map.scale(i, j);
+        }
+}
+
+/// Keeps the values of a factor in a file as one record of a Fortran program: its length before and after, cut into pieces of less than
+/// 2 GB, with a negative length where another piece follows or precedes.
+class SavedValues {
+public:
+    SavedValues(const char* name, const Buffer<std::byte>& values) : file_(name)
+    {
+        for_each_piece(values.size(), [&](std::size_t at, std::size_t bytes, bool first, bool last) {
+            const int length = int(bytes), before = last ? length : -length, after = first ? length : -length;
+            file_.append(&before, sizeof before);
+            file_.append(values.data() + at, bytes);
+            file_.append(&after, sizeof after);
+        });
+    }
+
+    void publish() { file_.publish(); }
+
+    void restore(Buffer<std::byte>& values) const
+    {
+        std::size_t position = 0;
+        for_each_piece(values.size(), [&](std::size_t at, std::size_t bytes, bool, bool) {
+            file_.read(position + sizeof(int), values.data() + at, bytes);
+            position += bytes + 2 * sizeof(int);
+        });
+    }
+
+private:
+    template <class Visit> static void for_each_piece(std::size_t bytes, Visit&& visit)
+    {
+        constexpr std::size_t longest = 2147483639;
+        for (std::size_t at = 0; at == 0 || at < bytes; at += longest)
+            visit(at, std::min(longest, bytes - at), at == 0, bytes - at <= longest);
+    }
+
+    PartFile file_;
+};
+
+/// Lets `work` use the factor's memory and puts the factor back, also when work fails.
+template <class Work> void with_factor_on_file(Factor& factor, Work&& work)
+{
+    std::unique_ptr<SavedValues> lower, upper;
+    try {
+        const bool symmetric = is_symmetric(factor.type);
+        lower = std::make_unique<SavedValues>(symmetric ? "vextral_inverse.dat" : "vextral_inverse_L.dat", factor.lower);
+        if (!symmetric) upper = std::make_unique<SavedValues>("vextral_inverse_U.dat", factor.upper);
+        lower->publish();
+        if (upper) upper->publish();
+    } catch (const Failure& f) {
+        throw Failure(ErrorClass::inversion, f.detail, f.what());
+    }
+    const auto restore = [&] {
+        factor.holds = Factor::Holds::nothing;
+        lower->restore(factor.lower);
+        if (upper) upper->restore(factor.upper);
+        factor.holds = Factor::Holds::factor;
+    };
+    try {
+        work();
+    } catch (...) {
+        restore();
+        throw;
+    }
+    restore();
+}
+
+} // namespace
+
+InversionTimes inverse_entries(const Analysis& analysis, std::shared_ptr<Factor>& factor, const Rows& rows, Keep keep, int threads,
+                               double* values)
+try {
+    if (!has_inverse(factor->type)) return {};
+    if (factor->holds != Factor::Holds::factor || analysis.plan.schur > 0) throw Failure(ErrorClass::input, 22, "no factor to invert");
+    const InverseMap map(analysis, *factor);
+    const Missing missing = solve_for_missing(analysis, *factor, rows, map, threads);
+    InversionTimes times;
+    const auto work = [&](Factor& target) {
+        times = invert(analysis, target, threads);
+        if (is_complex(target.type)) copy_entries<Complex>(target, rows, map, threads, values);
+        else if (target.options.single_precision) copy_entries<float>(target, rows, map, threads, values);
+        else copy_entries<double>(target, rows, map, threads, values);
+    };
+
+    // Others may hold the factor too: copied handles share it.
+    std::shared_ptr<Factor> copy;
+    if (keep == Keep::copy || factor.use_count() > 1) {
+        try {
+            copy = std::make_shared<Factor>(*factor);
+        } catch (const std::bad_alloc&) {
+            if (keep != Keep::copy || factor.use_count() > 1) throw;
+            keep = Keep::file;
+        }
+    }
+    if (keep == Keep::file) {
+        with_factor_on_file(copy ? *copy : *factor, [&] { work(copy ? *copy : *factor); });
+    } else {
+        work(copy ? *copy : *factor);
+        if (copy && keep == Keep::nothing) factor = copy;
+    }
+    const std::size_t parts = is_complex(factor->type) ? 2 : 1;
+    for (std::size_t k = 0; k < missing.entry.size(); ++k) std::copy_n(&missing.value[k * parts], parts, values + missing.entry[k] * parts);
+    return times;
+} catch (const std::bad_alloc&) {
+    throw Failure(ErrorClass::inversion, 0);
+}
+
+} // namespace vx

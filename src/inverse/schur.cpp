@@ -1,0 +1,87 @@
+#include "inverse/schur.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+namespace vx {
+
+namespace {
+
+template <class Body> void with_value_type(const Factor& factor, Body&& body)
+{
+    if (is_complex(factor.type)) body(Complex());
+    else if (factor.options.single_precision) body(float());
+    else body(double());
+}
+
+/// Calls visit(row, column, value) for the stored entries, columns ascending inside each row.
+template <class T, class Visit> void for_each_entry(const Analysis& a, const Factor& factor, Visit&& visit)
+{
+    const int before = a.n - a.plan.schur;
+    const bool symmetric = is_symmetric(factor.type);
+    for (int s = 0; s < a.supernodes(); ++s) {
+        if (!a.is_schur(s)) continue;
+        const auto rows = a.rows(s);
+        const Block<const T> lower = factor.lower_block<T>(a, s);
+        for (int j = 0; j < a.width(s); ++j)
+            for (int i = symmetric ? j : 0; i < int(rows.size()); ++i) visit(rows[i] - before, a.first(s) + j - before, lower(i, j));
+        if (symmetric) continue;
+        const Block<const T> upper = factor.upper_block<T>(a, s);
+        for (int j = 0; j < a.width(s); ++j)
+            for (int i = 0; i < upper.rows; ++i) visit(a.first(s) + j - before, rows[a.width(s) + i] - before, upper(i, j));
+    }
+}
+
+template <class T> void copy_rows(const Analysis& a, const Factor& factor, int* start, int* column, T* values)
+{
+    const int n = a.plan.schur;
+    const bool symmetric = is_symmetric(factor.type), conjugate = is_hermitian(factor.type);
+    std::fill_n(start, n + 1, 0);
+    // A column of the lower triangle is a row of the upper one.
+    for_each_entry<T>(a, factor, [&](int i, int j, T) { ++start[symmetric ? j : i]; });
+    int next = 1;
+    for (int i = 0; i <= n; ++i) next += std::exchange(start[i], next);
+    for_each_entry<T>(a, factor, [&](int i, int j, T value) {
+        if (symmetric) std::swap(i, j);
+        const int k = start[i]++ - 1;
+        column[k] = j + 1;
+        values[k] = value;
+        if constexpr (is_complex_value<T>)
+            if (conjugate) values[k] = std::conj(value);
+    });
+    std::copy_backward(start, start + n, start + n + 1);
+    start[0] = 1;
+}
+
+} // namespace
+
+std::int64_t full_schur_entries(const Analysis& analysis, MatrixType type)
+{
+    const std::int64_t n = analysis.plan.schur;
+    return is_symmetric(type) ? n * (n + 1) / 2 : n * n;
+}
+
+void copy_schur(const Analysis& analysis, const Factor& factor, int* start, int* column, void* values)
+{
+    if (analysis.plan.schur < 1 || factor.summary.schur_entries >= std::numeric_limits<int>::max()) return;
+    with_value_type(factor, [&]<class T>(T) { copy_rows(analysis, factor, start, column, static_cast<T*>(values)); });
+}
+
+bool add_schur(const Analysis& analysis, const Factor& factor, const SchurWindow& w)
+{
+    if (analysis.plan.schur < 1) return true;
+    if (factor.summary.schur_entries != full_schur_entries(analysis, factor.type)) return false;
+    with_value_type(factor, [&]<class T>(T) {
+        const Real<T> alpha = *static_cast<const Real<T>*>(w.alpha), beta = *static_cast<const Real<T>*>(w.beta);
+        const Block<T> matrix(static_cast<T*>(w.matrix), w.last_row - w.first_row + 1, w.last_column - w.first_column + 1, w.stride);
+        for_each_entry<T>(analysis, factor, [&](int i, int j, T value) {
+            if (i < w.first_row || i > w.last_row || j < w.first_column || j > w.last_column) return;
+            T& target = matrix(i - w.first_row, j - w.first_column);
+            target = alpha * target + beta * value;
+        });
+    });
+    return true;
+}
+
+} // namespace vx

@@ -1,0 +1,86 @@
+// Entries of the inverse, computed from factors of all kinds.
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "base/error.h"
+#include "inverse/entries.h"
+#include "support/problem.h"
+
+using namespace vx;
+using test::Problem;
+
+namespace {
+
+struct Factored {
+    std::shared_ptr<const Analysis> analysis;
+    std::shared_ptr<Factor> factor = std::make_shared<Factor>();
+};
+
+Factored factored(const Problem& p, const FactorOptions& options = {}, Plan plan = {})
+{
+    plan.type = MatrixType(p.type);
+    plan.threads = 8;
+    const Matrix matrix{plan.type, {p.n, p.ia.data(), p.ja.data(), 1}, p.a.data()};
+    std::vector<int> perm(p.n);
+    Factored f{analyse(matrix, plan, perm.data())};
+    factorize({*f.analysis, matrix, options, f.analysis->scaling, nullptr, 8}, *f.factor);
+    return f;
+}
+
+std::vector<double> inverse(const Problem& p, Factored& f, Keep keep = Keep::nothing, int threads = 8)
+{
+    std::vector<double> z = p.a;
+    inverse_entries(*f.analysis, f.factor, {p.n, p.ia.data(), p.ja.data(), 1}, keep, threads, z.data());
+    return z;
+}
+
+/// The largest |Σⱼ a(i, j) · z(j, i) - 1|, which sees every entry: its place, sign and scale.
+double row_error(const Problem& p, const std::vector<double>& z)
+{
+    Problem inverse = p;
+    inverse.a = z;
+    std::vector<Complex> sum(p.n, -1);
+    const auto entry = [&](const Problem& m, int i, int j) {
+        const auto first = m.ja.begin() + m.ia[i] - 1, end = m.ja.begin() + m.ia[i + 1] - 1;
+        return m.value(int(std::lower_bound(first, end, j + 1) - m.ja.begin()));
+    };
+    for (int i = 0; i < p.n; ++i)
+        for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) {
+            const int j = p.ja[k] - 1;
+            sum[i] += p.value(k) * (p.is_triangle() ? inverse.value(k) : entry(inverse, j, i));
+            if (p.is_triangle() && i != j) sum[j] += p.value(k) * inverse.value(k);
+        }
+    double worst = 0;
+    for (const Complex& s : sum) worst = std::max(worst, std::abs(s));
+    return worst;
+}
+
+} // namespace
+
+TEST(Inversion, RowsTimesColumnsGiveOne)
+{
+    struct { const char* name; Problem problem; FactorOptions options; double error; } const cases[] = {
+        {"real symmetric", test::random_grid(-2, 30, 30, 1, 5), {}, 1e-12},
+        {"real symmetric, pairs", test::random_grid(-2, 30, 30, 1, 5), {.pairs = true}, 1e-12},
+        {"single precision", test::random_grid(-2, 30, 30, 1, 5), {.single_precision = true}, 1e-4},
+        {"complex symmetric", test::random_grid(6, 30, 30, 1, 5), {}, 1e-12},
+        {"complex symmetric, pairs", test::random_grid(6, 30, 30, 1, 5), {.pairs = true}, 1e-12},
+        {"real structural", test::random_grid(1, 30, 30, 1, 5), {}, 1e-12},
+        {"complex structural", test::random_grid(3, 30, 30, 1, 5), {}, 1e-12},
+        {"real general", test::random_grid(11, 30, 30, 1, 5), {}, 1e-12},
+        {"real general, single", test::random_grid(11, 30, 30, 1, 5), {.single_precision = true}, 1e-4},
+        {"complex general", test::random_grid(13, 30, 30, 1, 5), {}, 1e-12},
+        {"indefinite in 3D, pairs", test::grid(-2, 20, 20, 20, 2.7), {.pairs = true}, 1e-9},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Factored f = factored(c.problem, c.options);
+        const std::vector<double> one = inverse(c.problem, f, Keep::copy, 1), eight = inverse(c.problem, f);
+        EXPECT_LT(row_error(c.problem, eight), c.error);
+        EXPECT_EQ(std::memcmp(one.data(), eight.data(), one.size() * sizeof(double)), 0);
+        EXPECT_EQ(f.factor->holds, Factor::Holds::inverse);
+        EXPECT_THROW(inverse(c.problem, f), Failure);
+    }
+}
