@@ -3,19 +3,47 @@
 #include <algorithm>
 
 #include "api/export.h"
+#include "api/options.h"
 #include "vextral.h"
 
-extern "C" EXPORT void vextralinit(void* pt, const int*, const int*, int*, double*, int* error)
+namespace {
+
+/// Releases pass null for what they have no use for.
+int value(const int* argument, int otherwise) { return argument ? *argument : otherwise; }
+
+} // namespace
+
+extern "C" {
+
+EXPORT void vextralinit(void* pt, const int* mtype, const int* solver, int* iparm, double* dparm, int* error)
 {
-    std::fill_n(static_cast<void**>(pt), 64, nullptr);
+    std::fill_n(static_cast<std::uintptr_t*>(pt), 64, 0);
+    vx::write_defaults(*mtype, *solver == 1, {iparm}, {dparm});
     *error = 0;
 }
 
-extern "C" EXPORT void vextral(void*, const int*, const int*, const int*, const int*, const int*, double*, int*, int*, int*,
-                               const int*, int*, const int*, double*, double*, int* error, double*)
+EXPORT void vextral(void* pt, const int* maxfct, const int* mnum, const int* mtype, const int* phase, const int* n, double* a, int* ia,
+                    int* ja, int* perm, const int* nrhs, int* iparm, const int* msglvl, double* b, double* x, int* error, double* dparm)
 {
-    *error = -7;
+    *error = vx::run({.pt = static_cast<std::uintptr_t*>(pt),
+                      .factors = value(maxfct, 1),
+                      .number = value(mnum, 1),
+                      .type = value(mtype, 0),
+                      .phase = *phase,
+                      .n = value(n, 0),
+                      .a = a,
+                      .ia = ia,
+                      .ja = ja,
+                      .perm = perm,
+                      .columns = value(nrhs, 1),
+                      .iparm = {iparm},
+                      .messages = value(msglvl, 0),
+                      .b = b,
+                      .x = x,
+                      .dparm = {dparm}});
 }
+
+} // extern "C"
 
 ALIAS(vextralinit_, vextralinit)
 ALIAS(vextral_, vextral)

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+
+#include "factor/factor.h"
+
+namespace vx {
+
+/// What is kept for one matrix number.
+struct Slot {
+    std::shared_ptr<Factor> factor;     // null: none. Copied handles share it until one of them factorizes again
+    double seconds = 0;                 // the factorization took
+    int steps = 0;                      // of an iteration with this factor that take less time than a new one; 0: not known
+};
+
+/// What is kept between calls. The caller's array counts the calls in its first word, which is 0 for a fresh handle, and holds the
+/// address of this in the second one. Nothing points back, so the array may be moved. Solves change nothing here, so that threads
+/// can solve side by side.
+struct Handle {
+    std::shared_ptr<const Analysis> analysis;
+    int room = 0;                       // matrix numbers go from 1 to this one
+    std::map<int, Slot> slots;
+
+    bool has_factor(int number) const
+    {
+        const auto slot = slots.find(number);
+        return slot != slots.end() && slot->second.factor && slot->second.factor->holds != Factor::Holds::nothing;
+    }
+};
+
+/// Null on a fresh handle.
+inline Handle* handle_of(const std::uintptr_t* pt) { return pt[0] != 0 ? reinterpret_cast<Handle*>(pt[1]) : nullptr; }
+
+/// Releases everything; the handle is fresh again.
+inline void release(std::uintptr_t* pt)
+{
+    delete handle_of(pt);
+    pt[0] = pt[1] = 0;
+}
+
+} // namespace vx

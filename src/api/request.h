@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+
+#include "sparse/rows.h"
+
+namespace vx {
+
+/// Parameters by the numbers that callers know: the first one is 1.
+template <class T> struct Parameters {
+    T* first;
+    T& operator()(int number) const { return first[number - 1]; }
+};
+
+/// One call of the main entry: scalars copied, arrays by pointer. Releases pass no more than the handle, the phase, iparm and dparm.
+struct Request {
+    std::uintptr_t* pt;     // the handle, see handle.h
+    int factors = 1;        // how many matrices an analysis makes room for
+    int number = 1;         // the one that this call is about
+    int type = 0, phase = 0;
+    int n = 0;
+    double* a = nullptr;
+    int *ia = nullptr, *ja = nullptr, *perm = nullptr;
+    int columns = 1;
+    Parameters<int> iparm;
+    int messages = 0;
+    double *b = nullptr, *x = nullptr;
+    Parameters<double> dparm;
+
+    // Two digits: the first and the last step that are wanted.
+    bool analyses() const { return phase / 10 == 1; }
+    bool factorizes() const { return phase == 12 || phase == 13 || phase == 22 || phase == 23; }
+    bool solves() const { return phase % 10 == 3; }
+
+    /// Where solutions go.
+    double* solution() const { return iparm(6) == 1 ? b : x; }
+    Matrix matrix() const { return {MatrixType(type), {n, ia, ja, 1}, a}; }
+};
+
+/// Does what the phase says; returns the caller's error word. Nothing is thrown.
+int run(const Request& request) noexcept;
+
+} // namespace vx
