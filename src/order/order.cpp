@@ -10,7 +10,8 @@ namespace vx {
 
 Ordering order(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
 {
-    if (options.parallel) return dissect(graph, weight, options);
+    const bool dissection = options.method == Plan::Method::dissection || options.method == Plan::Method::dissection_metis5;
+    if (dissection || options.parallel) return dissect(graph, weight, options);
     Ordering result;
     result.perm.resize(graph.n);
     if (graph.n == 0) return result;

@@ -21,9 +21,10 @@ void find_structure(Analysis& a, const Matrix& matrix, const Preprocessing& foun
 {
     Pattern graph = allocating(Area::adjacency, [&] { return adjacency_of(matrix, a.plan, found); });
     const std::size_t graph_bytes = graph.bytes();
+    const std::size_t ordering_bytes = sizeof(int) * (6 * std::size_t(graph.entries()) + 24 * std::size_t(graph.n));    // nearly, measured
     const std::vector<Range> domains = allocating(Area::ordering, [&] { return order_equations(a, graph, found.partner, perm); });
     const Pattern ordered = allocating(Area::adjacency, [&] { return renumbered(graph, a.perm, a.position); });
-    a.peak_bytes = a.bytes() + 2 * graph_bytes;
+    a.peak_bytes = a.bytes() + graph_bytes + ordering_bytes;
     graph = {};
 
     allocating(Area::symbolic, [&] {
