@@ -119,8 +119,18 @@ void dgetc2_vextral_(const int *n, double *a, const int *lda, int *ipiv, int *jp
 void sgetc2_vextral_(const int *n, float *a, const int *lda, int *ipiv, int *jpiv, int *npert, const double *eps, int *info);
 void zgetc2_vextral_(const int *n, double *a, const int *lda, int *ipiv, int *jpiv, int *npert, const double *eps, int *info);
 
-/* The same for the first n of the m rows of a, which are finished together with the other rows and with b, the m-n columns right of
- * the square, transposed. Entries count as large as they are before the updates. npert is set. */
+/* Turn such a factor into the inverse; work and info are those of LAPACK's dgetri. */
+void dgetci_vextral_(const int *n, double *a, const int *lda, const int *ipiv, const int *jpiv, double *work, const int *lwork,
+                     int *info);
+void zgetci_vextral_(const int *n, double *a, const int *lda, const int *ipiv, const int *jpiv, double *work, const int *lwork,
+                     int *info);
+
+/* The sum of x(i) y(i) for n complex values, as Fortran functions return it. */
+typedef struct vextral_complex { double re, im; } vextral_complex;
+vextral_complex zdotu_vextral_(const int *n, const double *x, const int *incx, const double *y, const int *incy);
+
+/* P A Q = L U for the first n of the m rows of a, which are finished together with the other rows and with b, the m-n columns right
+ * of the square, transposed. Entries count as large as they are before the updates. npert is set. */
 void dblocklu_(const int *n, const int *m, double *a, double *b, int *info, int *ipiv, int *jpiv, int *npert, const double *eps);
 void sblocklu_(const int *n, const int *m, float *a, float *b, int *info, int *ipiv, int *jpiv, int *npert, const float *eps);
 void zblocklu_(const int *n, const int *m, double *a, double *b, int *info, int *ipiv, int *jpiv, int *npert, const double *eps);

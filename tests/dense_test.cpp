@@ -227,6 +227,35 @@ TEST(CompletePivoting, TakesTheLastOfTheLargestRowByRow)
         }
 }
 
+TEST(CompletePivoting, FactorBecomesInverse)
+{
+    const int n = 3;
+    const double eps = 0;
+    const Values matrix = {1, 2, 0, 3, -4, 5, 1, 8, 2};
+    Values real = matrix, complex(18), work(6);
+    for (int i = 0; i < 9; ++i) complex[2 * i + 1] = matrix[i];             // i times the matrix has -i times the inverse
+    int rows[3], columns[3], replaced = 0, info;
+    dgetc2_vextral_(&n, real.data(), &n, rows, columns, &replaced, &eps, &info);
+    EXPECT_EQ(rows[0], 2);
+    EXPECT_EQ(columns[0], 3);
+    dgetci_vextral_(&n, real.data(), &n, rows, columns, work.data(), &n, &info);
+    EXPECT_EQ(info, 0);
+    zgetc2_vextral_(&n, complex.data(), &n, rows, columns, &replaced, &eps, &info);
+    zgetci_vextral_(&n, complex.data(), &n, rows, columns, work.data(), &n, &info);
+    for (int i = 0; i < n; ++i)
+        for (int j = 0; j < n; ++j) {
+            double sum = 0;
+            for (int k = 0; k < n; ++k) sum += matrix[i + k * n] * real[k + j * n];
+            EXPECT_NEAR(sum, i == j, 1e-14);
+            EXPECT_NEAR(complex[2 * (i + j * n) + 1], -real[i + j * n], 1e-14);
+        }
+    const int two = 2, back = -1, one = 1;
+    const Values x = {1, 2, 3, 4}, y = {5, 6, 7, 8};
+    const vextral_complex dot = zdotu_vextral_(&two, x.data(), &back, y.data(), &one);
+    EXPECT_EQ(dot.re, -9 - 9);                                              // (3+4i)(5+6i) + (1+2i)(7+8i)
+    EXPECT_EQ(dot.im, 38 + 22);
+}
+
 /// The panel [A11; A21] with A12ᵀ beside it: all products of the factors give the matrix back.
 TEST(PanelLu, FactorizesAllThreeParts)
 {

@@ -79,6 +79,15 @@ void complete(int n, Part<T>* a, int stride, int* row_pivot, int* column_pivot, 
     if (n > 0) *replaced += complete_lu<T>({values<T>(a), n, n, stride}, row_pivot, column_pivot, tiny_complete_pivot<Real<T>>(eps));
 }
 
+/// Turns a factor of complete() into the inverse. LAPACK checks the arguments and knows row interchanges.
+template <class T>
+void invert_complete(int n, T* a, int stride, const int* row_pivot, const int* column_pivot, T* work, int work_length, int* info)
+{
+    if constexpr (is_complex_value<T>) zgetri_(&n, a, &stride, row_pivot, work, &work_length, info);
+    else dgetri_(&n, a, &stride, row_pivot, work, &work_length, info);
+    if (*info == 0 && work_length != -1) undo(column_pivot, n, [&](int j, int k) { swap(n, a + j, stride, a + k, stride); });
+}
+
 template <class T>
 void panel(int n, int m, Part<T>* a, Part<T>* b, int* info, int* row_pivot, int* column_pivot, int* replaced, Real<T> eps)
 {
@@ -185,6 +194,23 @@ EXPORT void zgetf2_vextral_(const int* m, const int* n, double* a, const int* ld
 COMPLETE(dgetc2_vextral_, double, double)
 COMPLETE(sgetc2_vextral_, float, float)
 COMPLETE(zgetc2_vextral_, double, Complex)
+
+#define INVERT_COMPLETE(name, T)                                                                                               \
+    EXPORT void name(const int* n, double* a, const int* lda, const int* ipiv, const int* jpiv, double* work, const int* lwork, int* info) \
+    {                                                                                                                          \
+        invert_complete(*n, values<T>(a), *lda, ipiv, jpiv, values<T>(work), *lwork, info);                                    \
+    }
+INVERT_COMPLETE(dgetci_vextral_, double)
+INVERT_COMPLETE(zgetci_vextral_, Complex)
+
+EXPORT vextral_complex zdotu_vextral_(const int* n, const double* x, const int* incx, const double* y, const int* incy)
+{
+    const auto start = [&](const double* v, int step) { return values<Complex>(v) + (step < 0 ? std::ptrdiff_t(1 - *n) * step : 0); };
+    const Complex *p = start(x, *incx), *q = start(y, *incy);
+    Complex sum = 0;
+    for (std::ptrdiff_t i = 0; i < *n; ++i) sum += p[i * *incx] * q[i * *incy];
+    return {sum.real(), sum.imag()};
+}
 
 #define PANEL(name, V, T)                                                                                                      \
     EXPORT void name(const int* n, const int* m, V* a, V* b, int* info, int* ipiv, int* jpiv, int* npert, const V* eps)        \

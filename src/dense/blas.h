@@ -16,6 +16,7 @@ extern "C" {
                        const int*, T*, const int*);                                                                            \
     void letter##potrf_(const char*, const int*, T*, const int*, int*);                                                        \
     void letter##getrf_(const int*, const int*, T*, const int*, int*, int*);                                                   \
+    void letter##getri_(const int*, T*, const int*, const int*, T*, const int*, int*);                                         \
     void letter##swap_(const int*, T*, const int*, T*, const int*);
 VX_DECLARE(s, float)
 VX_DECLARE(d, double)
