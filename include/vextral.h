@@ -6,6 +6,8 @@
 #ifndef VEXTRAL_H
 #define VEXTRAL_H
 
+#include <stdint.h>
+
 #ifdef __cplusplus
 extern "C" {
 #endif
@@ -50,6 +52,37 @@ void vextral_printstats_z(const int *mtype, const int *n, const double *a, const
  * transposed real and complex general matrix. */
 void vextral_residual(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, const double *b,
                       const double *x, double *y, double *norm_b, double *norm_r);
+
+/* ---- After a factorization of matrix number mnum. Handles without what is asked for leave the arrays alone. ----------------- */
+
+/* The Schur complement of the last iparm(38) equations, as compressed rows with is(1) = 1; its upper triangle for symmetric and
+ * Hermitian matrices. s is of the type of the factor: floats in single precision. iparm(39) tells how long js and s must be.
+ * maxfct and mtype are not used. */
+void vextral_get_schur(const void *pt, const int *maxfct, const int *mnum, const int *mtype, void *s, int *is, int *js);
+
+/* m := alpha m + beta S for the rows i1 .. i2 and the columns j1 .. j2 of a Schur complement S without gaps; m is stored by columns
+ * and starts with S(i1, j1), alpha and beta are real. Of symmetric and Hermitian matrices only entries on and below the diagonal are
+ * added. error: 0; 1 S has gaps; -1 no factor. The arguments x and y are not used. */
+void vextral_add_schur(const int *i1, const int *j1, const int *i2, const int *j2, const void *alpha, const void *beta, void *m,
+                       const int *ldm, const void *pt, const void *x, const int *mnum, const void *y, int *error);
+
+/* L with ones on its diagonal, and the diagonal D that stood there, as compressed columns (D: rows); interchanges inside supernodes
+ * and scaling are not applied. perm(k) is the equation at position k, invp its inverse; supernode k starts at column xsuper(k).
+ * Complex matrices have complex l and d. mnum is passed by value. */
+void vextral_get_factor_csc(const void *pt, void *l, int *start, int *row, void *d, int *d_start, int *d_column, int *perm, int *invp,
+                            int *xsuper, int *nsuper, int mnum);
+
+/* After phase -22 with iparm(36) = 0: the lower triangle of the inverse on the pattern of L, for real matrices. start counts from 0,
+ * rows count from 1. */
+void vextral_get_inverse_factor_csc(const void *pt, double *values, int *start, int *row, int *perm, int mnum);
+
+/* The order of elimination and the row that was matched to each column, both from 0. x and y are not used. */
+void vextral_perm(const void *pt, const void *x, const void *y, int *perm, int *matching);
+
+/* The factor of a real matrix of type 1 or 2 where it is: valid until the handle changes. L of column c starts at values(xlnz(c)), its
+ * rows are those of its supernode k, lindx(xlindx(k)) .. lindx(xlindx(k+1)-1). */
+void vextral_get_factor_narvo(void *pt, int mnum, int *nsuper, const double **values, const int **xsuper, const int64_t **xlnz,
+                              const int64_t **xlindx, const int **lindx, const int **perm);
 
 #ifdef __cplusplus
 }

@@ -6,6 +6,7 @@
 
 #include "api/handle.h"
 #include "api/input_check.h"
+#include "api/inverse.h"
 #include "api/options.h"
 #include "api/report.h"
 #include "api/request.h"
@@ -22,8 +23,8 @@ int kilobytes(std::size_t bytes) { return int(std::min<std::size_t>(bytes / 1024
 /// A system with one entry in each row and column is solved at once, without the handle.
 bool is_diagonal(const Request& r)
 {
-    const bool known = is_known(r.type) && (r.analyses() || r.factorizes() || r.phase == 33 || r.phase == -22);
-    return known && r.n >= 0 && r.ia && r.ja && r.matrix().rows.entries() == r.n && (r.phase == -22 || r.iparm(32) != 1);
+    const bool known = is_known(r.type) && (r.analyses() || r.factorizes() || r.phase == 33);
+    return known && r.n >= 0 && r.ia && r.ja && r.matrix().rows.entries() == r.n && r.iparm(32) != 1;
 }
 
 int solve_diagonal(const Request& r)
@@ -160,6 +161,7 @@ int run(const Request& request) noexcept
         return 18;
     }
     try {
+        if (request.phase == -22) return invert(request);
         if (is_diagonal(request)) return solve_diagonal(request);
         carry_out(request);
         return 0;

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <vector>
 
 #include "factor/factor.h"
 
@@ -15,6 +16,12 @@ struct Slot {
     int steps = 0;                      // of an iteration with this factor that take less time than a new one; 0: not known
 };
 
+/// The structure of the factor numbered from 1, for programs that read it in place.
+struct NumberedStructure {
+    std::vector<int> first_column, row_index, perm;
+    std::vector<std::int64_t> column_start, row_start;
+};
+
 /// What is kept between calls. The caller's array counts the calls in its first word, which is 0 for a fresh handle, and holds the
 /// address of this in the second one. Nothing points back, so the array may be moved. Solves change nothing here, so that threads
 /// can solve side by side.
@@ -22,6 +29,7 @@ struct Handle {
     std::shared_ptr<const Analysis> analysis;
     int room = 0;                       // matrix numbers go from 1 to this one
     std::map<int, Slot> slots;
+    std::shared_ptr<const NumberedStructure> numbered;     // made when a caller asks for it
 
     bool has_factor(int number) const
     {

@@ -24,7 +24,7 @@ const char* name_of(ErrorClass kind)
 
 int report_failure(const Request& request, const Failure& failure)
 {
-    if (request.phase < 0) {
+    if (request.phase < 0 && request.phase != -22) {
         std::printf("*** error vextral: internal error \n");
         std::fflush(stdout);
         return int(failure.kind);

@@ -1,0 +1,96 @@
+#include "api/inverse.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <vector>
+
+#include "api/handle.h"
+#include "base/error.h"
+#include "base/timer.h"
+#include "inverse/entries.h"
+#include "solve/diagonal.h"
+#include "sparse/arrange.h"
+
+namespace vx {
+
+namespace {
+
+Slot& slot_to_invert(const Request& r)
+{
+    const auto refuse = [](const char* reason) { throw Failure(ErrorClass::input, 22, std::string("[VEXTRAL] *** error vextral: ") + reason); };
+    Handle* handle = handle_of(r.pt);
+    if (!handle || !handle->has_factor(r.number)) refuse("no factor to invert");
+    Slot& slot = handle->slots.at(r.number);
+    const Analysis& analysis = *handle->analysis;
+    const Rows rows = r.matrix().rows;
+    const auto outside = [&](int column) { return column < 1 || column > r.n; };
+    if (int(slot.factor->type) != r.type || r.n != analysis.n || rows.entries() != analysis.entries ||
+        std::any_of(r.ja, r.ja + rows.entries(), outside))
+        refuse("the factor to invert belongs to another matrix");
+    return slot;
+}
+
+void print_seconds(const char* text, double seconds) { std::printf("%s%12.6f\n", text, seconds); }
+
+/// What callers are told when there is no memory for the rows of an inverse.
+void print_shortage(const Analysis& a, int threads)
+{
+    std::int64_t largest = 0;
+    for (int s = 0; s < a.supernodes(); ++s) largest = std::max(largest, std::int64_t(a.width(s)) * a.height(s));
+    std::printf(" ALLOCATION ERROR TEMP_Y%12lld%12d\n", static_cast<long long>(largest), threads);
+}
+
+} // namespace
+
+int invert(const Request& r)
+{
+    const Rows rows = r.matrix().rows;
+    if (rows.entries() == r.n) {
+        const DiagonalCheck check = check_diagonal(r.matrix());
+        if (check.error == 0) invert_diagonal(r.matrix(), r.a);
+        return check.error;
+    }
+    const MatrixType type = r.matrix().type;
+    if (!is_known(r.type) || !has_inverse(type)) return 0;
+
+    const double start = wall_seconds();
+    const int kept = r.iparm(36), threads = std::max(1, r.iparm(3));
+    if (kept >= 0 && kept <= 2) {
+        Slot& slot = slot_to_invert(r);
+        const Analysis& analysis = *handle_of(r.pt)->analysis;
+        try {
+            const InversionTimes times = inverse_entries(analysis, slot.factor, rows, Keep(kept), threads, r.a);
+            if (r.messages == 1 && is_symmetric(type)) {
+                print_seconds("[VEXTRAL]: Time for inverse  preprocessing", times.preparation);
+                print_seconds("[VEXTRAL]: Time inverse factorization (nsup)", times.allocation);
+                print_seconds("[VEXTRAL]: Time inverse factorization  (dom)", times.computation);
+            }
+        } catch (const Failure& failure) {
+            if (failure.kind != ErrorClass::inversion) throw;
+            if (!is_symmetric(type) && failure.detail == 0) print_shortage(analysis, threads);
+            std::fflush(stdout);
+            return int(failure.kind);
+        }
+    }
+    if (r.iparm(37) == 1 && is_symmetric(type)) widen_triangle(r.n, r.ia, r.ja, r.a, is_complex(type));
+    if (r.messages == 1) {
+        print_seconds(is_symmetric(type) ? "[VEXTRAL]: Time inverse inversion           " : "[VEXTRAL]: Time selected inversion           ",
+                      wall_seconds() - start);
+        std::fflush(stdout);
+    }
+    return 0;
+}
+
+void widen_triangle(int n, int* ia, int* ja, double* a, bool complex)
+{
+    const Rows upper{n, ia, ja, 1};
+    const int parts = complex ? 2 : 1;
+    const std::vector<double> values(a, a + std::size_t(upper.entries()) * parts);
+    const Arranged full = expand_triangle(upper);
+    const auto from_1 = [](int k) { return k + 1; };
+    std::transform(full.start.begin(), full.start.end(), ia, from_1);
+    std::transform(full.column.begin(), full.column.end(), ja, from_1);
+    for (std::size_t k = 0; k < full.source.size(); ++k) std::copy_n(&values[std::size_t(full.source[k]) * parts], parts, a + k * parts);
+}
+
+} // namespace vx
