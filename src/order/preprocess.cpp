@@ -1,24 +1,105 @@
 #include "order/preprocess.h"
 
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+#include <numeric>
+
 #include "base/error.h"
+#include "order/matching.h"
+#include "order/pairing.h"
 
 namespace vx {
 
-Preprocessing preprocess(const Matrix&, const Plan& plan)
+namespace {
+
+/// Where the constraints of a saddle-point problem begin: at the first equation that has no entry on or right of the diagonal but,
+/// perhaps, a negligible diagonal one.
+int find_constraints(const Matrix& matrix, int leading)
+{
+    constexpr double negligible = 1e-8;
+    const Rows& rows = matrix.rows;
+    for (int i = 0; i < leading; ++i) {
+        int k = rows.first(i);
+        while (k < rows.end(i) && (rows.column(k) >= leading || (rows.column(k) == i && magnitude(matrix, k) <= negligible))) ++k;
+        if (k == rows.end(i)) return i;
+    }
+    return leading;
+}
+
+/// Matches the constraints to the other equations. What an equation offers to a constraint counts in relation to its diagonal entry.
+Matching match_constraints(const Matrix& matrix, int leading, int threads)
+{
+    const int split = find_constraints(matrix, leading);
+    std::vector<double> diagonal_log(split);
+    for (int i = 0; i < split; ++i)
+        for (int k = matrix.rows.first(i); k < matrix.rows.end(i); ++k)
+            if (const double size = magnitude(matrix, k); matrix.rows.column(k) == i && size > 0) diagonal_log[i] = std::log(size) / 2;
+
+    const Matching found = find_matching(log_couplings(matrix, split, leading, threads), std::move(diagonal_log));
+    Matching result{std::vector<int>(leading), found.column_log, {}};
+    result.row_log.insert(result.row_log.end(), found.row_log.begin(), found.row_log.end());
+    result.column_log = result.row_log;
+    std::iota(result.row_of.begin(), result.row_of.end(), 0);
+    for (int i = 0; i < split; ++i)
+        if (found.row_of[i] >= 0) std::swap(result.row_of[i], result.row_of[split + found.row_of[i]]);
+    return result;
+}
+
+/// Matches the leading block; Schur equations stay as they are.
+Matching match(const Matrix& matrix, const Plan& plan)
+{
+    if (!matrix.values) throw Failure(ErrorClass::matching, 0, "a matching needs the values of the matrix");
+    const int n = matrix.rows.n, leading = n - plan.schur;
+    const bool saddle = plan.matching == Plan::Matching::saddle || plan.matching == Plan::Matching::padded_saddle;
+    Matching matching = saddle && is_symmetric(plan.type) ? match_constraints(matrix, leading, plan.threads)
+                                                          : find_diagonal(log_magnitudes(matrix, leading, plan.threads));
+    matching.row_of.resize(n);
+    std::iota(matching.row_of.begin() + leading, matching.row_of.end(), leading);
+    matching.row_log.resize(n);
+    matching.column_log.resize(n);
+    return matching;
+}
+
+/// Factors that could overflow are worse than none.
+std::shared_ptr<const Scaling> scaling_of(Matching matching, const Plan& plan)
+{
+    if (!plan.scaling) return nullptr;
+    for (double& logarithm : matching.row_log)
+        if (logarithm == std::numeric_limits<double>::max()) logarithm = 0;     // nothing to scale
+    const auto overflows = [](double logarithm) { return !(std::abs(logarithm) < 512 * std::numbers::ln2); };
+    if (std::ranges::any_of(matching.row_log, overflows) || std::ranges::any_of(matching.column_log, overflows)) return nullptr;
+
+    const int n = int(matching.row_of.size());
+    const auto scaling = std::make_shared<Scaling>(Scaling{std::vector<double>(n), std::vector<double>(n)});
+    for (int i = 0; i < n; ++i) {
+        const double row = matching.row_log[i], column = matching.column_log[i];
+        scaling->row[i] = std::exp(is_symmetric(plan.type) ? (row + column) / 2 : row);
+        scaling->column[i] = std::exp(is_symmetric(plan.type) ? (row + column) / 2 : column);
+    }
+    return scaling;
+}
+
+} // namespace
+
+Preprocessing preprocess(const Matrix& matrix, const Plan& plan)
 {
     if (plan.matching == Plan::Matching::none) return {};
-    throw Failure(ErrorClass::internal, 0, "no matching yet");
+    return allocating(Area::ordering, [&] {
+        Matching matching = match(matrix, plan);
+        Preprocessing result;
+        if (is_symmetric(plan.type)) result.partner = find_pairs(matrix, matching.row_of);
+        else result.matched_row = matching.row_of;
+        result.scaling = scaling_of(std::move(matching), plan);
+        return result;
+    });
 }
 
-std::shared_ptr<const Scaling> rescale(const Matrix&, const Plan& plan)
+std::shared_ptr<const Scaling> rescale(const Matrix& matrix, const Plan& plan)
 {
-    if (plan.matching == Plan::Matching::none) return nullptr;
-    throw Failure(ErrorClass::internal, 0, "no matching yet");
-}
-
-Pattern pad_pairs(const Rows&, const std::vector<int>&)
-{
-    throw Failure(ErrorClass::internal, 0, "no matching yet");
+    if (plan.matching == Plan::Matching::none || !plan.scaling) return nullptr;
+    return allocating(Area::ordering, [&] { return scaling_of(match(matrix, plan), plan); });
 }
 
 } // namespace vx

@@ -28,6 +28,16 @@ struct Heap {
         return top;
     }
 
+    void remove(unsigned k)
+    {
+        place[element[k]] = -1;
+        const unsigned last = element[--size];
+        if (k == size) return;
+        put(last, k);
+        sink(k);
+        rise(place[last]);
+    }
+
     /// Returns where the element ends up.
     unsigned rise(unsigned k)
     {

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "base/buffer.h"
+#include "sparse/rows.h"
+
+namespace vx {
+
+/// Weights of the entries of a matrix, row by row.
+struct Weights {
+    int columns = 0;
+    std::vector<std::int64_t> start{0};
+    Buffer<int> column;
+    Buffer<double> weight;
+
+    int rows() const { return int(start.size()) - 1; }
+};
+
+/// Gives rows to columns. With the weights of log_magnitudes() the exponentials of row_log[i] and column_log[j] are scaling factors
+/// after which the matched entries have modulus 1 and no entry is larger.
+struct Matching {
+    std::vector<int> row_of;            // by column; -1: none
+    std::vector<double> row_log;        // the largest double: no entry in this row
+    std::vector<double> column_log;
+};
+
+/// The modulus of an entry, by its number in the caller's arrays.
+double magnitude(const Matrix& matrix, std::int64_t entry);
+
+/// The logarithms of the moduli in the leading block, of symmetric types in both triangles. Zeros and what is no finite number have
+/// no entry.
+Weights log_magnitudes(const Matrix& matrix, int leading, int threads);
+
+/// The same for the equations split .. leading-1 of a symmetric matrix, as rows, and those before them.
+Weights log_couplings(const Matrix& matrix, int split, int leading, int threads);
+
+/// Matches as many rows as possible and, of all ways to do it, takes the one whose entries have the largest sum of
+/// weight - column_weight[j]. For each entry weight + row_log + column_log is at most 0, and exactly 0 for the matched ones.
+Matching find_matching(Weights weights, std::vector<double> column_weight);
+
+/// The same for a square matrix, by the plain sum of the weights, and completed to a permutation: a column that is left over gets a row
+/// that is left over, itself when possible.
+Matching find_diagonal(Weights weights);
+
+} // namespace vx

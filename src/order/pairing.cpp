@@ -1,0 +1,71 @@
+#include "order/pairing.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "order/matching.h"
+#include "order/preprocess.h"
+#include "sparse/group.h"
+#include "sparse/permutation.h"
+
+namespace vx {
+
+namespace {
+
+bool has_diagonal(const Matrix& matrix, int i)
+{
+    constexpr double negligible = 1e-8;
+    for (int k = matrix.rows.first(i); k < matrix.rows.end(i); ++k)
+        if (matrix.rows.column(k) == i) return magnitude(matrix, k) > negligible;
+    return false;
+}
+
+} // namespace
+
+std::vector<int> find_pairs(const Matrix& matrix, std::span<const int> matched_row)
+{
+    const std::size_t n = matched_row.size();
+    std::vector<unsigned> equation(n), cycles(n + 1), pieces(n + 1);
+    const int count = split_cycles(find_cycles(matched_row, equation.data(), cycles.data()), cycles.data(), pieces.data());
+
+    std::vector<int> partner(n);
+    std::iota(partner.begin(), partner.end(), 0);
+    for (int p = 0; p < count; ++p) {
+        const int i = int(equation[pieces[p]]), j = int(equation[pieces[p + 1] - 1]);
+        if (i == j || (has_diagonal(matrix, i) && has_diagonal(matrix, j))) continue;
+        partner[i] = j;
+        partner[j] = i;
+    }
+    return partner;
+}
+
+Pattern pad_pairs(const Rows& rows, const std::vector<int>& partner)
+{
+    Pattern result{rows.n, {}, {}};
+    const auto produce = [&](int, const auto& emit) {
+        const auto emit_upper = [&](int i, int j) { emit(std::min(i, j), std::max(i, j)); };
+        for (int i = 0; i < rows.n; ++i)
+            for (int k = rows.first(i); k < rows.end(i); ++k) {
+                const int j = rows.column(k), other_i = partner[i], other_j = partner[j];
+                emit_upper(i, j);
+                if (other_i != i) emit_upper(other_i, j);
+                if (other_j != j) emit_upper(i, other_j);
+                if (other_i != i && other_j != j) emit_upper(other_i, other_j);
+            }
+    };
+    group_by_key(result.start, rows.n, 1, produce, [&](int count) { result.index.resize(count); },
+                 [&](int place, int column) { result.index[place] = column; });
+
+    int kept = 0;                                           // each place once, ascending
+    for (int i = 0, first = 0; i < rows.n; ++i) {
+        const auto begin = result.index.begin() + first, end = result.index.begin() + result.start[i + 1];
+        std::sort(begin, end);
+        first = result.start[i + 1];
+        kept = int(std::copy(begin, std::unique(begin, end), result.index.begin() + kept) - result.index.begin());
+        result.start[i + 1] = kept;
+    }
+    result.index.resize(kept);
+    return result;
+}
+
+} // namespace vx

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "sparse/rows.h"
+
+namespace vx {
+
+/// Pivots of a symmetric matrix from a matching of its equations: the cycles of the matching fall into pairs, whose equations then have a
+/// large entry in common, and single ones. Two equations that both have a diagonal entry of their own stay single. Returns for each
+/// equation its partner or itself.
+std::vector<int> find_pairs(const Matrix& matrix, std::span<const int> matched_row);
+
+} // namespace vx
