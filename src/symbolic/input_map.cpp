@@ -87,14 +87,14 @@ InputMap map_input(const Analysis& a, const Rows& rows)
                 const int size = u ? count - in_lower : in_lower;
                 parts[u]->entry = Buffer<int>(size);
                 parts[u]->place = Buffer<int>(size);
-                entry[u] = parts[u]->entry.data() - u * in_lower;
-                place[u] = parts[u]->place.data() - u * in_lower;
+                entry[u] = parts[u]->entry.data();
+                place[u] = parts[u]->place.data();
             }
         },
         [&](int item, int number, int other) {
-            const int u = item >= in_lower;
-            entry[u][item] = number;
-            place[u][item] = other;
+            const int u = item >= in_lower, at = item - u * in_lower;
+            entry[u][at] = number;
+            place[u][at] = other;
         });
     map.lower.first.assign(start.begin(), start.begin() + a.n + 1);
     map.upper.first.assign(a.n + 1, 0);
