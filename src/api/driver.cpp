@@ -4,12 +4,16 @@
 
 #include <omp.h>
 
+#include "api/dump.h"
 #include "api/handle.h"
 #include "api/input_check.h"
 #include "api/inverse.h"
+#include "api/iteration.h"
 #include "api/options.h"
 #include "api/report.h"
 #include "api/request.h"
+#include "api/summary.h"
+#include "base/text.h"
 #include "base/timer.h"
 #include "solve/diagonal.h"
 
@@ -23,7 +27,7 @@ int kilobytes(std::size_t bytes) { return int(std::min<std::size_t>(bytes / 1024
 /// A system with one entry in each row and column is solved at once, without the handle.
 bool is_diagonal(const Request& r)
 {
-    const bool known = is_known(r.type) && (r.analyses() || r.factorizes() || r.phase == 33);
+    const bool known = is_known(r.type) && (r.phase == 11 || r.factorizes() || r.phase == 33);
     return known && r.n >= 0 && r.ia && r.ja && r.matrix().rows.entries() == r.n && r.iparm(32) != 1;
 }
 
@@ -49,16 +53,6 @@ int solve_diagonal(const Request& r)
     return 0;
 }
 
-void release_factor(const Request& r)
-{
-    Handle* handle = handle_of(r.pt);
-    if (!handle) return;
-    if (r.number < 1 || r.number > handle->room)
-        throw Failure(ErrorClass::input, 100, "[VEXTRAL] *** error vextral: wrong matrix number, clean " + std::to_string(r.number));
-    handle->slots.erase(r.number);
-    for (const int k : {15, 16, 17}) r.iparm(k) = 0;
-}
-
 int count_threads()
 {
     int threads = 1;
@@ -68,87 +62,232 @@ int count_threads()
     return threads;
 }
 
-void return_size(const Request& r, const Analysis& analysis)
+/// What a factorization needs between calls.
+std::size_t factor_bytes(const Analysis& a, MatrixType type, const FactorOptions& options)
 {
-    const std::int64_t values = analysis.fill_in();
-    if (r.iparm(18) >= 0) return;
-    r.iparm(18) = values <= std::numeric_limits<int>::max() ? int(values) : -int((values + 1000) / 1000);
+    const std::size_t value = options.single_precision ? sizeof(float) : is_complex(type) ? sizeof(Complex) : sizeof(double);
+    return value * (a.lower_values() + a.upper_values()) + sizeof(int) * (2 * std::size_t(a.n) + a.supernodes());
 }
 
-void analyse(const Request& r)
+/// The equations in the order of their pivots. Interchanges of 1×1 and 2×2 pivots are those of LAPACK, inside each supernode.
+void return_pivot_order(const Analysis& a, const Factor& factor, bool with_interchanges, int* perm)
 {
+    for (int k = 0; k < a.n; ++k) perm[k] = a.perm[k] + 1;
+    if (!with_interchanges) return;
+    for (int s = 0; s < a.supernodes(); ++s) {
+        int* own = perm + a.first(s);
+        for (int i = 0; i < a.width(s); ++i) {
+            const int pivot = factor.row_pivot[a.first(s) + i];
+            if (pivot < 0) ++i;
+            std::swap(own[i], own[std::abs(pivot) - 1]);
+        }
+    }
+}
+
+/// One call on its way through the phases.
+class Call {
+public:
+    explicit Call(const Request& request) : r_(request), handle_(handle_of(request.pt)) {}
+
+    void run();
+    void print_summary() const;
+
+private:
+    void release_factor();
+    void analyse();
+    void factorize();
+    void solve();
+    void iterate(const IterationMode& mode, bool old_factor);
+    std::shared_ptr<const Scaling> scaling() const;
+    void return_size() const;
+    void return_memory() const;
+    void return_numbers() const;
+    Slot& slot() const { return handle_->slots.at(r_.number); }
+
+    Request r_;
+    Handle* handle_;
+    Times times_;
+    double start_ = wall_seconds();
+    int released_ = 0;
+};
+
+void Call::run()
+{
+    if (r_.phase == -1) return release(r_.pt);
+    if (r_.phase == 0) return release_factor();
+    if (r_.iparm(32) == 1) throw Failure(ErrorClass::internal, 0, "there is no iterative solver");
+    if (r_.analyses()) {
+        release(r_.pt);
+        handle_ = nullptr;
+        if (r_.iparm(1) == 0) write_automatic_defaults(r_.type, r_.iparm);
+    }
+    if (r_.phase == 33 && handle_ && !handle_->has_factor(r_.number)) r_.phase = 23;
+    check_input(r_, handle_);
+    if (r_.iparm(3) < 1) r_.iparm(3) = count_threads();
+
+    if (r_.analyses()) analyse();
+    std::atomic_ref(r_.pt[0]).fetch_add(1, std::memory_order_relaxed);
+    const IterationMode mode(r_);
+    const bool keeps_factor = handle_->has_factor(r_.number) && (r_.phase == 33 || mode.keeps_factor(r_, slot()));
+    if (r_.phase != 11 && !keeps_factor) factorize();
+    if (r_.phase != 11) return_numbers();
+    if (r_.solves() && mode.wanted) iterate(mode, keeps_factor);
+    else if (r_.solves()) solve();
+    return_memory();
+}
+
+void Call::release_factor()
+{
+    if (!handle_) return;
+    if (r_.number < 1 || r_.number > handle_->room)
+        throw Failure(ErrorClass::input, 100, "[VEXTRAL] *** error vextral: wrong matrix number, clean " + std::to_string(r_.number));
+    if (handle_->slots.erase(r_.number) > 0) released_ = r_.number;
+    for (const int k : {15, 16, 17}) r_.iparm(k) = 0;
+}
+
+void Call::analyse()
+{
+    const Plan plan = plan_of(r_);
+    if (plan.type == MatrixType::real_symmetric && plan.matching != Plan::Matching::none && plan.schur > 0)
+        dump_leading_block(r_, plan.schur);
     auto handle = allocating(Area::control, [] { return std::make_unique<Handle>(); });
-    handle->analysis = analyse(r.matrix(), plan_of(r), r.perm);
-    handle->room = r.factors;
-    const Analysis& analysis = *handle->analysis;
-    return_size(r, analysis);
-    r.iparm(19) = int(std::min(analysis.operations * 1e-9, 2147483647.0));
-    r.iparm(15) = kilobytes(analysis.peak_bytes);
-    r.iparm(16) = kilobytes(analysis.bytes());
-    r.pt[1] = reinterpret_cast<std::uintptr_t>(handle.release());
-    r.pt[0] = 1;
+    handle->analysis = vx::analyse(r_.matrix(), plan, r_.perm);
+    handle->room = r_.factors;
+    handle_ = handle.release();
+    r_.pt[1] = reinterpret_cast<std::uintptr_t>(handle_);
+    return_size();
+    r_.iparm(19) = int(std::min(handle_->analysis->operations * 1e-9, 2147483647.0));
+    return_memory();
 }
 
-void factorize(const Request& r, Handle& handle)
+void Call::factorize()
 {
-    const Analysis& analysis = *handle.analysis;
-    Slot& slot = handle.slots[r.number];
+    const Analysis& analysis = *handle_->analysis;
+    Slot& slot = handle_->slots[r_.number];
     if (!slot.factor || slot.factor.use_count() > 1) slot.factor = std::make_shared<Factor>();
-    const bool rescales = r.phase / 10 == 2 && (r.iparm(21) == 2 || r.iparm(21) == 3);
+    r_.iparm(20) = 0;
+
     const double start = wall_seconds();
     vx::factorize({.analysis = analysis,
-                   .matrix = r.matrix(),
-                   .options = factor_options(r),
-                   .scaling = rescales ? rescale(r.matrix(), analysis.plan) : analysis.scaling,
-                   .marks = r.iparm(41) > 0 ? r.ja + analysis.entries : nullptr,
-                   .threads = r.iparm(3)},
+                   .matrix = r_.matrix(),
+                   .options = factor_options(r_),
+                   .scaling = scaling(),
+                   .marks = r_.iparm(41) > 0 ? r_.ja + analysis.entries : nullptr,
+                   .threads = r_.iparm(3)},
                   *slot.factor);
-    slot.seconds = wall_seconds() - start;
-    return_size(r, analysis);
+    slot.seconds = times_.factorization = wall_seconds() - start;
+    slot.steps = 4;
+    return_size();
+    if (r_.iparm(40) > 0 && r_.perm) return_pivot_order(analysis, *slot.factor, r_.iparm(40) == 1 && r_.type == -2, r_.perm);
 }
 
-void return_summary(const Request& r, const Summary& summary)
+void Call::solve()
 {
-    r.iparm(14) = summary.perturbed;
-    r.iparm(22) = summary.positive;
-    r.iparm(23) = summary.negative;
-    r.iparm(39) = int(summary.schur_entries);
-    if (r.iparm(33) != 1) return;
-    r.dparm(33) = summary.log_determinant;
-    if (r.type == 3 || r.type == 6 || r.type == 13) r.dparm(32) = summary.phase;
-}
-
-void solve(const Request& r, const Handle& handle)
-{
-    const Factor& factor = *handle.slots.at(r.number).factor;
-    const RefineResult result = solve_refined(r.matrix(), *handle.analysis, factor, solve_options(r, handle.analysis->plan),
-                                              refine_options(r), r.columns, r.b, r.solution());
-    r.iparm(7) = result.steps;
-    r.iparm(20) = result.status;
-    r.dparm(34) = result.residual;
+    const double start = wall_seconds();
+    const RefineResult result = solve_refined(r_.matrix(), *handle_->analysis, *slot().factor, solve_options(r_, handle_->analysis->plan),
+                                              refine_options(r_), r_.columns, r_.b, r_.solution());
+    times_.solve = wall_seconds() - start;
+    r_.iparm(7) = result.steps;
+    r_.iparm(20) = result.status;
+    r_.dparm(34) = result.residual;
     if (result.diverged) throw Failure(ErrorClass::numerical, -112);
 }
 
-void carry_out(Request r)
+/// A factor that proves too old is replaced once.
+void Call::iterate(const IterationMode& mode, bool old_factor)
 {
-    if (r.phase == -1) return release(r.pt);
-    if (r.phase == 0) return release_factor(r);
-    if (r.iparm(32) == 1) throw Failure(ErrorClass::internal, 0, "[VEXTRAL] *** error vextral: the iterative solver is not there");
-    if (r.analyses()) {
-        release(r.pt);
-        if (r.iparm(1) == 0) write_automatic_defaults(r.type, r.iparm);
+    const double start = wall_seconds();
+    bool solved = solve_by_iteration(r_, mode, *handle_->analysis, slot());
+    if (!solved && old_factor && !mode.patient && r_.phase != 33) {
+        factorize();
+        return_numbers();
+        solved = solve_by_iteration(r_, mode, *handle_->analysis, slot());
     }
-    Handle* handle = handle_of(r.pt);
-    if (r.phase == 33 && handle && !handle->has_factor(r.number)) r.phase = 23;
-    check_input(r, handle);
-    if (r.iparm(3) < 1) r.iparm(3) = count_threads();
-    if (r.analyses()) analyse(r);
-    else std::atomic_ref(r.pt[0]).fetch_add(1, std::memory_order_relaxed);
+    times_.iteration = wall_seconds() - start;
+    r_.iparm(7) = 0;
+    r_.dparm(34) = 0;
+    if (!solved) throw Failure(ErrorClass::numerical, -3);
+}
 
-    handle = handle_of(r.pt);
-    if (r.factorizes()) factorize(r, *handle);
-    if (r.phase != 11) return_summary(r, handle->slots.at(r.number).factor->summary);
-    if (r.solves()) solve(r, *handle);
+std::shared_ptr<const Scaling> Call::scaling() const
+{
+    const Analysis& analysis = *handle_->analysis;
+    const bool anew = r_.phase / 10 == 2 && (r_.iparm(21) == 2 || r_.iparm(21) == 3);
+    if (!anew) return analysis.scaling;
+    if (r_.type != 11 && r_.type != -2) {
+        print_line("System error in VEXTRAL ");
+        throw Failure(ErrorClass::matching, 0);
+    }
+    const double start = wall_seconds();
+    const auto scaling = analysis.plan.scaling ? rescale(r_.matrix(), analysis.plan) : nullptr;
+    if (r_.messages != 0)
+        print_line("\n[VEXTRAL 7.2] Recomputing Scaling Vector for Numerical Factorization - " + std::to_string(wall_seconds() - start) + " s ");
+    return scaling;
+}
+
+void Call::return_size() const
+{
+    const std::int64_t values = handle_->analysis->fill_in();
+    if (r_.iparm(18) >= 0) return;
+    r_.iparm(18) = values <= std::numeric_limits<int>::max() ? int(values) : -int((values + 1000) / 1000);
+}
+
+void Call::return_numbers() const
+{
+    const Summary& summary = slot().factor->summary;
+    if (r_.phase != 33 || r_.iparm(14) <= 0) r_.iparm(14) = summary.perturbed;
+    r_.iparm(22) = summary.positive;
+    r_.iparm(23) = summary.negative;
+    r_.iparm(39) = int(summary.schur_entries);
+    if (r_.iparm(33) != 1) return;
+    r_.dparm(33) = summary.log_determinant;
+    if (r_.type == 3 || r_.type == 6 || r_.type == 13) r_.dparm(32) = summary.phase;
+}
+
+void Call::return_memory() const
+{
+    const Analysis& analysis = *handle_->analysis;
+    const bool refined = r_.solves() && r_.iparm(7) > 0 && r_.iparm(9) >= 0;
+    r_.iparm(15) = kilobytes(analysis.peak_bytes);
+    r_.iparm(16) = kilobytes(analysis.bytes());
+    r_.iparm(17) = kilobytes(factor_bytes(analysis, MatrixType(r_.type), factor_options(r_))) +
+                   (refined ? kilobytes(2 * r_.values() * sizeof(double)) : 0);
+}
+
+void Call::print_summary() const
+{
+    if (r_.messages == 0 || omp_get_thread_num() != 0) return;
+    if (r_.phase == 0) return print_release(released_);
+    if (!handle_ || r_.phase < 0) return;
+    Times times = times_;
+    times.total = wall_seconds() - start_;
+    vx::print_summary(r_, *handle_, times);
+}
+
+/// Runs work, which returns the caller's error word. Failures are reported and become one.
+template <class Work> int guarded(const Request& request, Work&& work) noexcept
+{
+    try {
+        return work();
+    } catch (const Failure& failure) {
+        return report_failure(request, failure);
+    } catch (const std::bad_alloc&) {
+        return report_failure(request, Failure(ErrorClass::memory, -100 * int(Area::work)));
+    } catch (...) {
+        return report_failure(request, Failure(ErrorClass::internal, 0));
+    }
+}
+
+int carry_out(const Request& request)
+{
+    Call call(request);
+    const int error = guarded(request, [&] {
+        call.run();
+        return 0;
+    });
+    if (error != int(ErrorClass::input)) call.print_summary();
+    if (request.solves() && request.iparm(32) != 1) dump_solution(request);
+    return error;
 }
 
 } // namespace
@@ -160,18 +299,11 @@ int run(const Request& request) noexcept
         request.iparm(1) = 23;
         return 18;
     }
-    try {
-        if (request.phase == -22) return invert(request);
+    return guarded(request, [&] {
         if (is_diagonal(request)) return solve_diagonal(request);
-        carry_out(request);
-        return 0;
-    } catch (const Failure& failure) {
-        return report_failure(request, failure);
-    } catch (const std::bad_alloc&) {
-        return report_failure(request, Failure(ErrorClass::memory, -100 * int(Area::work)));
-    } catch (...) {
-        return report_failure(request, Failure(ErrorClass::internal, 0));
-    }
+        if (request.phase / 10 != 0) dump_matrix(request);
+        return request.phase == -22 ? invert(request) : carry_out(request);
+    });
 }
 
 } // namespace vx

@@ -45,5 +45,5 @@ EXPORT void vextral(void* pt, const int* maxfct, const int* mnum, const int* mty
 
 } // extern "C"
 
-ALIAS(vextralinit_, vextralinit)
-ALIAS(vextral_, vextral)
+TYPED_SPELLINGS(vextralinit, VEXTRALINIT)
+TYPED_SPELLINGS(vextral, VEXTRAL)

@@ -12,8 +12,8 @@ namespace vx {
 /// What is kept for one matrix number.
 struct Slot {
     std::shared_ptr<Factor> factor;     // null: none. Copied handles share it until one of them factorizes again
-    double seconds = 0;                 // the factorization took
-    int steps = 0;                      // of an iteration with this factor that take less time than a new one; 0: not known
+    double seconds = 0;                 // that the factorization took
+    int steps = 0;                      // of an iteration that cost less than a new factor; 0: that one is due
 };
 
 /// The structure of the factor numbered from 1, for programs that read it in place.

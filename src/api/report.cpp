@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <string>
 
 namespace vx {
 
@@ -20,18 +21,74 @@ const char* name_of(ErrorClass kind)
     }
 }
 
+const char* name_of(Area area)
+{
+    switch (area) {
+    case Area::control: return "BASIC   ";
+    case Area::slots: return "FACT_ADR";
+    case Area::ordering: return "STRUC_S0";
+    case Area::adjacency: return "STRUC_S1";
+    case Area::symbolic: return "STRUC_S2";
+    case Area::structure: return "STRUC_FI";
+    case Area::buffer: return "LOC_INT2";
+    case Area::schedule: return "UP_UPLEN";
+    case Area::factor: return "FACT_L&U";
+    case Area::work: return "WORK_R0 ";
+    case Area::iteration: return "CGS_ARR ";
+    }
+    return "";
+}
+
+std::string explain_memory(const Request& r, const Failure& failure)
+{
+    std::string text = std::string("*** error vextral (memory allocation) ") + name_of(Area(failure.detail / -100));
+    if (failure.bytes > 0)
+        text += ", size to allocate: " + std::to_string(failure.bytes) + " bytes\ntotal memory wanted here: " +
+                std::to_string(failure.bytes / 1024 + 1 + r.iparm(16)) + " kbyte";
+    return text + "\nsymbolic (max): " + std::to_string(r.iparm(15)) + " symbolic (permanent): " + std::to_string(r.iparm(16)) +
+           " real(incl. 1 factor):";
+}
+
+std::string explain_numerical(const Request& r, const Failure& failure)
+{
+    if (failure.detail == -112)
+        return "[VEXTRAL] *** error vextral: iterative refinement contraction rate greater 0.9,\n" + explain_numerical(r, {failure.kind, 0});
+    if (failure.detail == -3 || r.iparm(20) < 0) return "[VEXTRAL] *** error vextral: cgs error iparam(20) " + std::to_string(r.iparm(20));
+    if (is_positive(MatrixType(r.type))) return "[VEXTRAL] *** error vextral: zero or neg. pivot, A not spd";
+    return "[VEXTRAL] *** error vextral: zero pivot";
+}
+
+/// One or more lines for failures that come without a text of their own.
+std::string explain(const Request& request, const Failure& failure)
+{
+    switch (failure.kind) {
+    case ErrorClass::memory: return explain_memory(request, failure);
+    case ErrorClass::ordering:
+    case ErrorClass::overflow: return "*** error vextral: reordering, symb. factorization";
+    case ErrorClass::numerical: return explain_numerical(request, failure);
+    case ErrorClass::matching:
+        return "*** error vextral: preordering failed after " + std::to_string(std::abs(failure.detail)) + " neqns out of " +
+               std::to_string(request.n) + "\nstruct. sing. or input/parameter problem (matrixtype 11,13)";
+    default: return "";
+    }
+}
+
 } // namespace
 
 int report_failure(const Request& request, const Failure& failure)
 {
     if (request.phase < 0 && request.phase != -22) {
-        std::printf("*** error vextral: internal error \n");
+        std::puts("*** error vextral: internal error ");
         std::fflush(stdout);
         return int(failure.kind);
     }
     if (request.messages == 0) return failure.kind == ErrorClass::input ? int(ErrorClass::internal) : int(failure.kind);
-    std::fprintf(stderr, "[VEXTRAL] *** error VEXTRAL  (%s) error_num= %d\n", name_of(failure.kind), failure.detail);
-    if (*failure.what()) std::fprintf(stderr, "%s\n", failure.what());
+
+    const std::string own = failure.what();
+    std::string text = own.empty() ? explain(request, failure) : own;
+    if (!own.empty() && own[0] != '[' && own[0] != '*') text = "[VEXTRAL] *** error vextral: " + own;
+    std::fprintf(stderr, "[VEXTRAL] *** error VEXTRAL  (%s) error_num= %d\n%s%s", name_of(failure.kind), failure.detail, text.c_str(),
+                 text.empty() ? "" : "\n");
     std::fflush(stderr);
     return int(failure.kind);
 }

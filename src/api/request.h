@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "sparse/rows.h"
@@ -34,6 +35,8 @@ struct Request {
 
     /// Where solutions go.
     double* solution() const { return iparm(6) == 1 ? b : x; }
+    /// Numbers in b and in x.
+    std::size_t values() const { return std::size_t(n) * columns * (is_complex(MatrixType(type)) ? 2 : 1); }
     Matrix matrix() const { return {MatrixType(type), {n, ia, ja, 1}, a}; }
 };
 

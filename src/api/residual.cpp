@@ -82,15 +82,5 @@ EXPORT void vextral_residual(const int* type, const int* n, const double* a, con
 
 } // extern "C"
 
-ALIAS(vextral_residual_, vextral_residual)
-ALIAS(VEXTRAL_RESIDUAL, vextral_residual)
-ALIAS(VEXTRAL_RESIDUAL_, vextral_residual)
-ALIAS(vextral_residual_d, vextral_residual)
-ALIAS(vextral_residual_d_, vextral_residual)
-ALIAS(VEXTRAL_RESIDUAL_D, vextral_residual)
-ALIAS(VEXTRAL_RESIDUAL_D_, vextral_residual)
-ALIAS(vextral_residual_z, vextral_residual)
-ALIAS(vextral_residual_z_, vextral_residual)
-ALIAS(VEXTRAL_RESIDUAL_Z, vextral_residual)
-ALIAS(VEXTRAL_RESIDUAL_Z_, vextral_residual)
+TYPED_SPELLINGS(vextral_residual, VEXTRAL_RESIDUAL)
 ALIAS(vextral_residual_f_, vextral_residual)

@@ -29,6 +29,7 @@ public:
 
     ErrorClass kind;
     int detail;         // narrows the class down; printed by the error report
+    std::size_t bytes = 0;  // that could not be had; 0: not known
 
 private:
     std::string message_;
@@ -40,13 +41,20 @@ enum class Area : int {
     buffer = 9, schedule = 10, factor = 11, work = 12, iteration = 13,
 };
 
+struct OutOfMemory : std::bad_alloc {
+    explicit OutOfMemory(std::size_t bytes) : bytes(bytes) {}
+    std::size_t bytes;
+};
+
 /// Runs work and names the area when its memory does not suffice.
 template <class Work> decltype(auto) allocating(Area area, Work&& work)
 {
     try {
         return work();
-    } catch (const std::bad_alloc&) {
-        throw Failure(ErrorClass::memory, -100 * int(area));
+    } catch (const std::bad_alloc& lack) {
+        Failure failure(ErrorClass::memory, -100 * int(area));
+        if (const auto* known = dynamic_cast<const OutOfMemory*>(&lack)) failure.bytes = known->bytes;
+        throw failure;
     }
 }
 

@@ -9,4 +9,18 @@ inline double wall_seconds()
     return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
+/// Tells the seconds since it was made or last asked.
+class Stopwatch {
+public:
+    double lap()
+    {
+        const double before = last_;
+        last_ = wall_seconds();
+        return last_ - before;
+    }
+
+private:
+    double last_ = wall_seconds();
+};
+
 } // namespace vx

@@ -1,4 +1,5 @@
 #include "base/error.h"
+#include "base/timer.h"
 #include "order/preprocess.h"
 #include "sparse/adjacency.h"
 #include "symbolic/elimination_tree.h"
@@ -19,10 +20,13 @@ Pattern adjacency_of(const Matrix& matrix, const Plan& plan, const Preprocessing
 /// From the order of the equations to the rows of every supernode.
 void find_structure(Analysis& a, const Matrix& matrix, const Preprocessing& found, const int* perm)
 {
+    Stopwatch watch;
     Pattern graph = allocating(Area::adjacency, [&] { return adjacency_of(matrix, a.plan, found); });
     const std::size_t graph_bytes = graph.bytes();
     const std::size_t ordering_bytes = sizeof(int) * (6 * std::size_t(graph.entries()) + 24 * std::size_t(graph.n));    // nearly, measured
+    a.seconds.adjacency = watch.lap();
     const std::vector<Range> domains = allocating(Area::ordering, [&] { return order_equations(a, graph, found.partner, perm); });
+    a.seconds.ordering += watch.lap();
     const Pattern ordered = allocating(Area::adjacency, [&] { return renumbered(graph, a.perm, a.position); });
     a.peak_bytes = a.bytes() + graph_bytes + ordering_bytes;
     graph = {};
@@ -34,12 +38,14 @@ void find_structure(Analysis& a, const Matrix& matrix, const Preprocessing& foun
         find_rows(a, ordered);
     });
     a.peak_bytes = std::max(a.peak_bytes, a.bytes() + graph_bytes);
+    a.seconds.symbolic = watch.lap();
 }
 
 } // namespace
 
 std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, int* perm)
 {
+    Stopwatch watch;
     allocating(Area::ordering, [&] { check_pattern(matrix.rows, is_symmetric(plan.type)); });
     const Preprocessing found = preprocess(matrix, plan);
 
@@ -52,7 +58,9 @@ std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, 
     a->matched_row = found.matched_row;
     if (plan.scaling) a->scaling = found.scaling;
 
+    a->seconds.ordering = watch.lap();
     find_structure(*a, matrix, found, perm);
+    watch.lap();
     allocating(Area::structure, [&] {
         find_sources(*a);
         count_operations(*a);
@@ -60,6 +68,7 @@ std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, 
         a->sweeps = cut_for_solves(*a);
     });
     a->peak_bytes = std::max(a->peak_bytes, a->bytes());
+    a->seconds.structure = watch.lap();
 
     if (plan.caller_order < 0 && perm)
         for (int k = 0; k < a->n; ++k) perm[k] = a->perm[k] + 1;

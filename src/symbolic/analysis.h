@@ -78,6 +78,7 @@ struct Analysis {
     std::vector<double> work;               // operations by supernode, its updates included
     Sweeps sweeps;                          // how solves go through the tree
     std::size_t peak_bytes = 0;             // the most that the analysis held at one time
+    struct { double adjacency = 0, ordering = 0, symbolic = 0, structure = 0; } seconds;
 
     int supernodes() const { return int(first_column.size()) - 1; }
     int first(int s) const { return first_column[s]; }

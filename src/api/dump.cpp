@@ -1,0 +1,129 @@
+#include "api/dump.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+#include <mutex>
+#include <string>
+
+namespace vx {
+
+namespace {
+
+/// The files of one kind, numbered from 0 in this process.
+struct Series {
+    const char* variable;
+    const char* prefix;
+    const char* ending;
+    int files = 0;
+};
+
+Series matrices{"VEXTRAL_WRITE_MAT", "mat-vextral", "iajaa"};
+Series coordinates{"VEXTRAL_WRITE_MTX", "mat-vextral", "mtx"};
+Series blocks{"VEXTRAL_WRITE_MAT_SCHUR", "mat-vextral-schur", "iajaa"};
+Series solutions{"VEXTRAL_WRITE_SOL", "sol-vextral", "iajaa"};
+
+std::string name_of(const Series& series, int phase)
+{
+    const char* prefix = std::getenv("VEXTRAL_WRITE_PREFIX");
+    char tail[60];
+    std::snprintf(tail, sizeof tail, "_%03d-phase-%02d.%s", series.files, phase, series.ending);
+    return std::string(prefix ? prefix : series.prefix) + tail;
+}
+
+/// Writes the next file of a series if the environment asks for it.
+template <class Write> void dump(Series& series, const Request& request, Write&& write)
+{
+    if (!std::getenv(series.variable)) return;
+    static std::mutex one_at_a_time;
+    const std::lock_guard lock(one_at_a_time);
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(name_of(series, request.phase).c_str(), "w"), std::fclose);
+    if (!file) return;
+    write(file.get());
+    ++series.files;
+}
+
+/// Arguments have not been checked when matrices are written.
+bool is_readable(const Request& r) { return r.n > 0 && r.ia && r.ja && r.ia[0] == 1 && std::is_sorted(r.ia, r.ia + r.n + 1); }
+
+bool has_values(const Request& r) { return std::abs(r.phase % 10) >= 2 && r.a; }
+
+void write_value(std::FILE* file, bool complex, const double* values, int k, const char* end = "\n")
+{
+    if (complex) std::fprintf(file, "%32.24e %32.24e%s", values[2 * k], values[2 * k + 1], end);
+    else std::fprintf(file, "%32.24e\n", values[k]);
+}
+
+void write_vector(std::FILE* file, bool complex, int n, const double* values)
+{
+    for (int i = 0; i < n; ++i) write_value(file, complex, values, i, " \n");
+}
+
+void write_rows(std::FILE* file, const Request& r)
+{
+    const bool complex = is_complex(MatrixType(r.type));
+    const int entries = r.ia[r.n] - 1;
+    std::fprintf(file, "%d\n%d\n", r.n, entries);
+    for (int i = 0; i <= r.n; ++i) std::fprintf(file, "%d\n", r.ia[i]);
+    for (int k = 0; k < entries; ++k) std::fprintf(file, "%d\n", r.ja[k]);
+    if (has_values(r))
+        for (int k = 0; k < entries; ++k) write_value(file, complex, r.a, k);
+}
+
+void write_coordinates(std::FILE* file, const Request& r)
+{
+    const auto type = MatrixType(r.type);
+    const auto write = [&](int i, int j, int k) {
+        std::fprintf(file, "%d %d%s", i, j, has_values(r) ? " " : "\n");
+        if (has_values(r)) write_value(file, is_complex(type), r.a, k);
+    };
+    for (int i = 0; i < r.n; ++i)
+        for (int k = r.ia[i] - 1; k < r.ia[i + 1] - 1; ++k) {
+            write(i + 1, r.ja[k], k);
+            if (is_symmetric(type) && r.ja[k] != i + 1) write(r.ja[k], i + 1, k);
+        }
+}
+
+} // namespace
+
+void dump_matrix(const Request& r)
+{
+    if (!is_readable(r)) return;
+    dump(matrices, r, [&](std::FILE* file) {
+        write_rows(file, r);
+        if (r.phase % 10 == 3 && r.b) write_vector(file, is_complex(MatrixType(r.type)), r.n, r.b);
+    });
+    dump(coordinates, r, [&](std::FILE* file) { write_coordinates(file, r); });
+}
+
+void dump_leading_block(const Request& r, int schur)
+{
+    dump(blocks, r, [&](std::FILE* file) {
+        std::vector<int> start{1}, index;
+        std::vector<double> values;
+        for (int i = 0; i < r.n - schur; ++i) {
+            for (int k = r.ia[i] - 1; k < r.ia[i + 1] - 1; ++k)
+                if (r.ja[k] <= r.n - schur) {
+                    index.push_back(r.ja[k]);
+                    values.push_back(r.a ? r.a[k] : 0);
+                }
+            start.push_back(int(index.size()) + 1);
+        }
+        Request block = r;
+        block.n = r.n - schur;
+        block.ia = start.data();
+        block.ja = index.data();
+        block.a = values.data();
+        write_rows(file, block);
+    });
+}
+
+void dump_solution(const Request& r)
+{
+    const bool complex = is_complex(MatrixType(r.type));
+    const double* vector = complex ? r.x : r.b;
+    if (r.n > 0 && vector) dump(solutions, r, [&](std::FILE* file) { write_vector(file, complex, r.n, vector); });
+}
+
+} // namespace vx

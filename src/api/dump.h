@@ -1,0 +1,17 @@
+#pragma once
+
+#include "api/request.h"
+
+namespace vx {
+
+// Files with what a caller hands in or gets, for a look from outside. Environment variables ask for them; a file that cannot be
+// written is left out.
+
+void dump_matrix(const Request& request);
+
+/// The leading block, without the Schur equations, that pivots are paired in.
+void dump_leading_block(const Request& request, int schur);
+
+void dump_solution(const Request& request);
+
+} // namespace vx

@@ -1,0 +1,66 @@
+#include "api/iteration.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <cstdlib>
+
+#include "api/options.h"
+#include "base/timer.h"
+#include "solve/krylov.h"
+#include "sparse/product.h"
+
+namespace vx {
+
+namespace {
+
+/// Iterations that take about as long as a new factorization are still worth it.
+KrylovOptions krylov_options(const IterationMode& mode, int kind, double factorization, double solve)
+{
+    KrylovOptions options;
+    options.conjugate_gradients = mode.conjugate_gradients;
+    options.tolerance = mode.tolerance;
+    if (mode.patient) return options;
+    const double steps = 3 * kind * factorization / std::max(solve, 1e-10) * 0.45f + 1;
+    options.steps = int(std::min(steps, 100.0));
+    options.checkpoint = options.steps / 2 + 1;
+    return options;
+}
+
+} // namespace
+
+IterationMode::IterationMode(const Request& request)
+{
+    const int value = request.iparm(4), digits = std::abs(value) / 10;
+    const int kind = request.iparm(1) == 1 ? std::abs(value) % 10 : std::abs(value);
+    wanted = kind != 0;
+    conjugate_gradients = kind == 2;
+    patient = value < 0;
+    if (request.iparm(1) == 1 && digits != 0) tolerance = std::pow(10.0, -digits);
+}
+
+bool IterationMode::keeps_factor(const Request& request, const Slot& slot) const
+{
+    return wanted && request.phase / 10 == 2 && request.iparm(20) >= 0 && slot.steps > (patient ? 0 : 4);
+}
+
+bool solve_by_iteration(const Request& r, const IterationMode& mode, const Analysis& analysis, Slot& slot)
+{
+    const SolveOptions options = solve_options(r, analysis.plan);
+    const auto solve = [&](const double* in, double* out) { vx::solve(analysis, *slot.factor, options, r.columns, in, out); };
+    const double start = wall_seconds();
+    solve(r.b, r.x);
+    KrylovOptions krylov = krylov_options(mode, std::abs(r.iparm(4)) % 10, slot.seconds, wall_seconds() - start);
+    krylov.trace = r.messages != 0;
+
+    Product product(r.matrix(), options.transposed, options.threads);
+    const auto multiply = [&](const double* in, double* out) { product.multiply(r.columns, in, out); };
+    const KrylovResult result = iterate(krylov, is_complex(analysis.plan.type), r.n, r.columns, multiply, solve, r.b, r.x);
+
+    r.iparm(20) = result.report();
+    std::atomic_ref(slot.steps).store(result.status == 0 ? krylov.steps : 0, std::memory_order_relaxed);
+    if (result.status == 0 && r.iparm(6) == 1) std::copy_n(r.x, r.values(), r.b);
+    return result.status == 0;
+}
+
+} // namespace vx

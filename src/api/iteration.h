@@ -1,0 +1,24 @@
+#pragma once
+
+#include "api/handle.h"
+#include "api/request.h"
+
+namespace vx {
+
+/// How iparm(4) wants systems solved: with the factor of an earlier matrix, whose solutions an iteration improves.
+struct IterationMode {
+    explicit IterationMode(const Request& request);
+
+    /// Whether a call that could factorize should do without it.
+    bool keeps_factor(const Request& request, const Slot& slot) const;
+
+    bool wanted = false;
+    bool conjugate_gradients = false;
+    bool patient = false;           // goes on even when a factorization would take less time
+    double tolerance = 1e-12;
+};
+
+/// Solves by iteration; iparm(20) tells how it went. False: no success, and the next call that can factorizes.
+bool solve_by_iteration(const Request& request, const IterationMode& mode, const Analysis& analysis, Slot& slot);
+
+} // namespace vx

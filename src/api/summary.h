@@ -1,0 +1,19 @@
+#pragma once
+
+#include "api/handle.h"
+#include "api/request.h"
+
+namespace vx {
+
+/// What the steps of one call took, in seconds; negative: the step did not run. The analysis knows its own times.
+struct Times {
+    double factorization = -1, solve = -1, iteration = -1, total = 0;
+};
+
+/// Prints what a call did, how long it took and what the handle holds.
+void print_summary(const Request& request, const Handle& handle, const Times& times);
+
+/// The same for phase 0. number: of the matrix whose factor was released; 0: there was none.
+void print_release(int number);
+
+} // namespace vx
