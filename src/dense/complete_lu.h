@@ -20,7 +20,8 @@ template <class T> Real<T> size_key(T x)
     else return std::abs(x);
 }
 
-/// For each column of a block a bound that no size key exceeds; columns further apart than the table is long share an entry.
+/// For each column of a block a bound that no size key exceeds; columns further apart than the table is long share an entry. Knows
+/// nothing until the first update.
 template <class T> class ColumnBounds {
     using Real = vx::Real<T>;
     using Bits = std::conditional_t<sizeof(Real) == 4, std::int32_t, std::int64_t>;
@@ -56,7 +57,7 @@ public:
         constexpr Real slack = is_complex_value<T> ? 1 + 1e-14 : 1, smallest = is_complex_value<T> ? 1e-290 : 0;
         return !(key * slack < largest_ && largest_ > smallest);
     }
-    bool can_have_largest(int column) const { return can_be_largest(bounds_[column % slots]); }
+    bool can_have_largest(int column) const { return largest_ == 0 || can_be_largest(bounds_[column % slots]); }
 
 private:
     static constexpr int slots = 256;
@@ -88,9 +89,10 @@ template <class T> Place largest_entry(Block<T> a, const ColumnBounds<T>& bounds
 template <class T> int complete_lu(Block<T> a, int* row_pivot, int* column_pivot, TinyPivot<Real<T>> tiny)
 {
     const int n = a.cols;
+    const bool small = n <= 6;          // faster to look at everything
     int replaced = 0;
     ColumnBounds<T> bounds;
-    bounds.update(a, nullptr, nullptr, 0);
+    if (!small) bounds.update(a, nullptr, nullptr, 0);
     for (int k = 0; k < n; ++k) {
         const Place best = largest_entry(a.part(k, k, n - k, n - k), bounds);
         if (best.row > 0)
@@ -103,7 +105,11 @@ template <class T> int complete_lu(Block<T> a, int* row_pivot, int* column_pivot
             ++replaced;
         }
         for (int i = k + 1; i < n; ++i) a(i, k) /= a(k, k);
-        if (k + 1 < n) bounds.update(a.part(k + 1, k + 1, n - k - 1, n - k - 1), &a(k + 1, k), &a(k, k + 1), a.stride);
+        if (small)
+            for (int j = k + 1; j < n; ++j)
+                for (int i = k + 1; i < n; ++i) a(i, j) -= a(i, k) * a(k, j);
+        else if (k + 1 < n)
+            bounds.update(a.part(k + 1, k + 1, n - k - 1, n - k - 1), &a(k + 1, k), &a(k, k + 1), a.stride);
     }
     return replaced;
 }

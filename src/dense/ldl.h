@@ -61,7 +61,7 @@ template <class F, class T> void interchange_equations(Block<T> a, int row_part,
 }
 
 /// Subtracts what a 1×1 pivot contributes to the rest of the block and turns column k into one of L.
-template <class F, class T> VECTORIZED void eliminate(Block<T> a, int k)
+template <class F, class T> INLINE void eliminate_one(Block<T> a, int k)
 {
     const T inverse = T(1) / a(k, k);
     T* x = a.column(k);
@@ -74,7 +74,7 @@ template <class F, class T> VECTORIZED void eliminate(Block<T> a, int k)
 }
 
 /// The same for the 2×2 pivot in columns k and k+1.
-template <class F, class T> VECTORIZED void eliminate_pair(Block<T> a, int k)
+template <class F, class T> INLINE void eliminate_pair(Block<T> a, int k)
 {
     const PairPivot<F> pivot(a(k, k), a(k + 1, k), a(k + 1, k + 1));
     T* x = a.column(k);
@@ -88,6 +88,21 @@ template <class F, class T> VECTORIZED void eliminate_pair(Block<T> a, int k)
         x[j] = u;
         y[j] = v;
     }
+}
+
+template <class F, class T> VECTORIZED void eliminate_wide(Block<T> a, int k, bool pair)
+{
+    if (pair) eliminate_pair<F>(a, k);
+    else eliminate_one<F>(a, k);
+}
+
+/// Wide vectors do not pay for the few entries of a small block.
+template <class F, class T> void eliminate(Block<T> a, int k, bool pair)
+{
+    const int rest = a.cols - k - (pair ? 2 : 1);
+    if (rest > 6) eliminate_wide<F>(a, k, pair);
+    else if (rest > 0 && pair) eliminate_pair<F>(a, k);
+    else if (rest > 0) eliminate_one<F>(a, k);
 }
 
 template <class Real> struct Largest { int row; Real size; };
@@ -160,20 +175,18 @@ template <class F> int factorize_ldl(PivotRule rule, BlockOf<F> a, int* pivot, T
         a(k, k) = F::diagonal(a(k, k));
         if (choice.pair) {
             a(k + 1, k + 1) = F::diagonal(a(k + 1, k + 1));
-            eliminate_pair<F>(a, k);
             pivot[k] = pivot[k + 1] = -(choice.from + 1);
-            k += 2;
         } else {
-            eliminate<F>(a, k);
             pivot[k] = choice.from + 1;
-            k += 1;
         }
+        eliminate<F>(a, k, choice.pair);
+        k += choice.pair ? 2 : 1;
     }
     return replaced;
 }
 
 /// Calls one(k) for each 1×1 pivot and pair(k) for each 2×2 pivot of D.
-template <class One, class Pair> void for_each_pivot(const int* pivot, int n, One&& one, Pair&& pair)
+template <class One, class Pair> INLINE void for_each_pivot(const int* pivot, int n, One&& one, Pair&& pair)
 {
     for (int k = 0; k < n; ++k) {
         if (pivot[k] < 0) pair(k++);
@@ -234,8 +247,9 @@ template <class F>
 void finish_ldl_rows(PivotRule rule, ConstBlockOf<F> factored, const int* pivot, BlockOf<F> rows, typename F::Value* work)
 {
     if (rows.empty()) return;
+    if (rows.cols == 1) return divide_by_diagonal<F>(factored, pivot, rows);
     const bool pairs = rule == PivotRule::bunch_kaufman;
-    const ConstBlockOf<F> l = pairs && factored.cols > 1 ? triangular_factor<F>(factored, pivot, work) : factored;
+    const ConstBlockOf<F> l = pairs ? triangular_factor<F>(factored, pivot, work) : factored;
     for (int row = 0; row < rows.rows; row += 256) {        // stay in the cache between the steps
         const auto some = rows.part(row, 0, std::min(256, rows.rows - row), rows.cols);
         const auto swap = [&](int j, int k) { swap_columns(some, j, k); };
