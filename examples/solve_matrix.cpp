@@ -36,6 +36,7 @@ static int solve(System& s, std::vector<double>& b, std::vector<double>& x)
     const int direct = 0, one = 1, silent = 0, everything = 13, release = -1;
     vextralinit(handle, &s.type, &direct, iparm, dparm, &error);
     if (error) return error;
+    if (s.type == -2) iparm[12] = iparm[20] = 1;                    // indefinite: seek good pivots of one and two rows
     const auto call = [&](const int& phase, int& result) {
         vextral(handle, &one, &one, &s.type, &phase, &s.n, s.a.data(), s.ia.data(), s.ja.data(), nullptr, &one, iparm, &silent,
                 b.data(), x.data(), &result, dparm);
@@ -48,7 +49,7 @@ static int solve(System& s, std::vector<double>& b, std::vector<double>& x)
 
 static int run(int argc, char** argv)
 {
-    System s = argc > 1 ? read_matrix_market(argv[1]) : heat_in_a_cube(50);
+    System s = argc > 1 ? read_matrix_market(argv[1]) : heat_in_a_cube(40);
     const bool complex = s.a.size() > s.ja.size();
     const std::size_t numbers = std::size_t(s.n) * (complex ? 2 : 1);
     std::printf("%d equations, %zu entries\n", s.n, s.ja.size());
