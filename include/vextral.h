@@ -84,6 +84,21 @@ void vextral_perm(const void *pt, const void *x, const void *y, int *perm, int *
 void vextral_get_factor_narvo(void *pt, int mnum, int *nsuper, const double **values, const int **xsuper, const int64_t **xlnz,
                               const int64_t **xlindx, const int **lindx, const int **perm);
 
+/* ---- Several handles with one analysis, for matrices of the same structure ------------------------------------------------- */
+
+/* pt, iparm and dparm hold count handles and their parameters, one behind the other (64 words each); the first one is copied to the
+ * others, whatever they held. Each is released on its own, by phase -1. n and maxfct are not used. */
+void vextral_copy_symbolic_factor(void *pt, int *iparm, double *dparm, const int *n, const int *maxfct, const int *count);
+
+/* One copy at a time, and its release. Returns 0. */
+int vextral_copy_symbolic_factor_single(const void *pt, void *pt_copy, const int *iparm, int *iparm_copy, const double *dparm,
+                                        double *dparm_copy, const int *n, const int *maxfct);
+void vextral_delete_symbolic_factor_single(void *pt, const int *iparm);
+
+/* Without effect; programs may look whether these functions exist. */
+void vextral_exist_parallel(void);
+void vextral_ipopt_newinterface(void);
+
 #ifdef __cplusplus
 }
 #endif

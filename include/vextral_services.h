@@ -297,6 +297,35 @@ void get_proc_vextral_(int *threads);                       /* from OMP_NUM_THRE
 int xerbla(const char *routine, const int *parameter);      /* says that BLAS got an illegal argument; returns 0 */
 void prtcvs_vextral_(const char *label, const int *count, const double *values, const int *unit, int label_length);  /* nothing */
 
+
+/* Both triangles of a symmetric matrix (type -2 or 6) in place of the upper one; ja and a must have room for them. */
+void symcsr_to_fullcsr_(const int *n, int *ia, int *ja, double *a, const int *mtype);
+
+/* ---- Printing: text is a format of the C library with count (at most 4) places; length is not used ------------------------- */
+
+void print_ci_(const int *length, const char *text, const int *count, const int *values);          /* on standard error */
+void prints_ci_(const int *length, const char *text, const int *count, const int *values);         /* on standard output */
+void prints_cj_(const int *length, const char *text, const int *count, const int64_t *values);
+void prints_cr_(const int *length, const char *text, const int *count, const double *values);
+void prints_cri_(const int *length, const char *text, const double *real, const int *integer);
+void newline_(void);
+/* A line of values in a Fortran format such as ('step',f4.0,e12.3), if level is positive. */
+void wr_test_cgs_(const char *format, const int *count, const double *values, const int *level);
+/* text without the blanks at its end as a C string; count: its length with the final zero. */
+void conv_atoi_(const int *length, const char *text, int *count, char *string);
+
+/* A 64-bit number in two words; a record of six numbers that says that there is no factor. */
+void getj8_comi_(int64_t *value, const int *pair);
+void setj8_comi_(const int64_t *value, int *pair);
+void clean_fact_fc_(int64_t *record, const int64_t *marker);
+
+void vextralloginit_c_(void);       /* empties the log file ./vextral-ml.out */
+
+/* Hooks without effect; r8write_ prints an empty line on standard error. */
+void open_stat_(const void *, const void *, const void *, const void *, int *status);
+void br8read_(void);
+void r8write_(void);
+
 #ifdef __cplusplus
 }
 #endif

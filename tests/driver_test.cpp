@@ -1,28 +1,294 @@
-// Phases, matrix numbers and releases, as callers drive them.
+// Phases, matrix numbers, copies and releases, as callers drive them.
 
 #include <gtest/gtest.h>
 
+#include <sys/mman.h>
+
+#include <cstring>
+#include <thread>
+
 #include "support/solver.h"
+#include "vextral.h"
 
 namespace vx::test {
 namespace {
 
 constexpr int types[] = {1, 2, -2, 3, 4, -4, 6, 11, 13};
 
+using Vector = std::vector<double>;
+
+void expect_near(const Vector& x, const Vector& expected, double tolerance = 1e-12)
+{
+    ASSERT_EQ(x.size(), expected.size());
+    for (std::size_t i = 0; i < x.size(); ++i) EXPECT_NEAR(x[i], expected[i], tolerance) << i;
+}
+
 TEST(Driver, SolvesEveryTypeInOneCallAndInSteps)
 {
     for (const int type : types) {
         SCOPED_TRACE(type);
         Problem p = random_grid(type, 12, 11, 1, 5);
-        std::vector<double> b = random_vector(2 * std::size_t(p.n) * p.parts()), x;
+        Vector b = random_vector(2 * std::size_t(p.n) * p.parts()), x, y;
         Solver at_once(type, 2), in_steps(type, 2);
         at_once.iparm(13) = in_steps.iparm(13) = 0;
         ASSERT_EQ(at_once.call(13, p, b, x), 0);
         EXPECT_LT(residual(p, x, b), 1e-14);
+        EXPECT_GT(at_once.iparm(18), p.entries());
         for (const int phase : {11, 22}) ASSERT_EQ(in_steps.call(phase, p), 0);
-        std::vector<double> y;
         ASSERT_EQ(in_steps.call(33, p, b, y), 0);
         EXPECT_EQ(x, y);
+        in_steps.iparm(6) = 1;
+        ASSERT_EQ(in_steps.call(33, p, b, x), 0);
+        EXPECT_EQ(b, y) << "the solution replaces b";
+    }
+}
+
+TEST(Driver, ADiagonalMatrixNeedsNoHandle)
+{
+    Solver s(11);
+    Problem p = from_entries(11, 3, {{0, 0, 2}, {1, 1, -4}, {2, 2, 0.5}});
+    Vector b{2, 4, 1}, x;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_EQ(x, (Vector{1, -1, 2}));
+    EXPECT_EQ(s.pt[0], nullptr);
+    EXPECT_EQ(s.iparm(18), 3);
+    EXPECT_EQ(s.iparm(12), -1);
+
+    s.iparm(13) = 0;
+    Problem full = dense(11, 2, {1, 2, 3, 4});
+    b = {5, 11};
+    x.clear();
+    ASSERT_EQ(s.call(13, full, b, x), 0);
+    expect_near(x, {1, 2});         // the mark in iparm(12) does not transpose
+
+    p.a[1] = 0;
+    b = {1, 1, 1};
+    EXPECT_EQ(s.call(13, p, b, x), -2);
+    EXPECT_EQ(s.call(33, p, b, x), -7);
+}
+
+TEST(Driver, AReplacedPivotIsCountedAndRefined)
+{
+    Solver s(-2);
+    Problem p = dense(-2, 2, {0, 1, 1, 0});
+    Vector b{3, 5}, x;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    expect_near(x, {5, 3});
+    const int results[] = {s.iparm(14), s.iparm(22), s.iparm(23), s.iparm(7), s.iparm(20)};
+    EXPECT_TRUE(std::ranges::equal(results, std::array{1, 1, 1, 2, -34}));
+
+    s.iparm(8) = -99;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_EQ(s.iparm(7), 0);
+    EXPECT_GT(std::abs(x[1] - 3), 1e-9);
+    s.iparm(8) = 0;
+    ASSERT_EQ(s.call(33, p, b, x), 0);
+    expect_near(x, {5, 3});
+}
+
+TEST(Driver, MatrixNumbersKeepTheirFactors)
+{
+    Solver s(-2);
+    s.maxfct = 2;
+    s.iparm(21) = 1;
+    Problem first = dense(-2, 2, {0, 1, 1, 0}), second = dense(-2, 2, {2, 1, 1, 3});
+    ASSERT_EQ(s.call(12, first), 0);
+    s.mnum = 2;
+    ASSERT_EQ(s.call(22, second), 0);
+    for (const int pivoting : {1, 0}) {
+        s.iparm(21) = pivoting;     // matters to factorizations alone
+        Vector b{3, 5}, x;
+        s.mnum = 1;
+        ASSERT_EQ(s.call(33, first, b, x), 0);
+        expect_near(x, {5, 3});
+        b = {3, 4};
+        s.mnum = 2;
+        ASSERT_EQ(s.call(33, second, b, x), 0);
+        expect_near(x, {1, 1});
+    }
+    EXPECT_EQ(s.call(0, second), 0);
+    s.mnum = 1;
+    Vector b{3, 5}, x;
+    ASSERT_EQ(s.call(33, first, b, x), 0);
+    expect_near(x, {5, 3});
+}
+
+TEST(Driver, ASolveWithoutFactorFactorizesFirst)
+{
+    Solver s(2);
+    Problem p = grid(2, 9, 9, 1, 4.5);
+    Vector b = random_vector(p.n), x;
+    ASSERT_EQ(s.call(11, p), 0);
+    ASSERT_EQ(s.call(33, p, b, x), 0);
+    EXPECT_LT(residual(p, x, b), 1e-14);
+    ASSERT_EQ(s.call(0, p), 0);
+    x.clear();
+    ASSERT_EQ(s.call(33, p, b, x), 0);
+    EXPECT_LT(residual(p, x, b), 1e-14);
+}
+
+TEST(Driver, ANewAnalysisMakesRoomForMoreMatrices)
+{
+    Solver s(2);
+    Problem p = grid(2, 5, 5, 1, 4.5);
+    ASSERT_EQ(s.call(11, p), 0);
+    s.maxfct = s.mnum = 64;
+    EXPECT_EQ(s.call(22, p), -7);
+    ASSERT_EQ(s.call(11, p), 0);
+    Vector b = random_vector(p.n), x;
+    ASSERT_EQ(s.call(23, p, b, x), 0);
+    EXPECT_LT(residual(p, x, b), 1e-14);
+}
+
+/// What a caller changes between calls never meets arrays that were made for other values.
+TEST(Driver, ParametersMayChangeBetweenCalls)
+{
+    for (const int type : types) {
+        Problem p = grid(type, 30, 30, 1, 4.5);
+        Vector solution(std::size_t(p.n) * p.parts(), 0.0), x;
+        for (int i = 0; i < p.n; ++i) solution[std::size_t(i) * p.parts()] = 1;
+        Vector b = p.times(solution);
+        for (const auto& [entry, value] : {std::pair{3, 8}, {24, 0}, {25, 0}, {29, 1}, {38, 7}, {50, -1}, {31, 1}, {53, 3}, {21, 1}}) {
+            SCOPED_TRACE("type " + std::to_string(type) + ", iparm(" + std::to_string(entry) + ") = " + std::to_string(value));
+            Solver s(type);
+            s.iparm(13) = 0;
+            s.iparm(8) = 3;
+            ASSERT_EQ(s.call(11, p), 0);
+            const int before = std::exchange(s.iparm(entry), value);
+            ASSERT_EQ(s.call(22, p), 0);
+            s.iparm(entry) = before;
+            ASSERT_EQ(s.call(33, p, b, x), 0);
+            expect_near(x, solution, 1e-8);
+        }
+    }
+}
+
+/// Values in pages that cannot be written.
+template <class T> class ReadOnly {
+public:
+    explicit ReadOnly(const std::vector<T>& values) : bytes_(values.size() * sizeof(T))
+    {
+        memory_ = mmap(nullptr, bytes_, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        std::memcpy(memory_, values.data(), bytes_);
+        mprotect(memory_, bytes_, PROT_READ);
+    }
+    ~ReadOnly() { munmap(memory_, bytes_); }
+    ReadOnly(const ReadOnly&) = delete;
+    T* data() const { return static_cast<T*>(memory_); }
+
+private:
+    std::size_t bytes_;
+    void* memory_;
+};
+
+TEST(Driver, TheMatrixIsNeverWritten)
+{
+    for (const int type : types) {
+        const Problem p = random_grid(type, 8, 8, 1, 5);
+        const ReadOnly ia(p.ia), ja(p.ja);
+        const ReadOnly a(p.a);
+        Solver s(type);
+        Vector b = random_vector(std::size_t(p.n) * p.parts()), x(b.size());
+        const int one = 1, silent = 0;
+        int error = 0;
+        for (const int phase : {11, 12, 13, 22, 23, 33}) {
+            vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, a.data(), ia.data(), ja.data(), nullptr, &one, &s.iparm(1), &silent,
+                    b.data(), x.data(), &error, &s.dparm(1));
+            EXPECT_TRUE(error == 0 || s.iparm(13) != 0) << "type " << type << ", phase " << phase;
+        }
+    }
+}
+
+TEST(Driver, ThreadsSolveSideBySideWithOneHandle)
+{
+    for (const int type : {2, -2, 13}) {
+        Problem p = random_grid(type, 25, 25, 1, 5);
+        Solver s(type, 2);
+        s.iparm(13) = 0;
+        s.iparm(8) = 2;
+        ASSERT_EQ(s.call(12, p), 0);
+        const auto solve = [&](unsigned seed) {
+            Vector b = random_vector(std::size_t(p.n) * p.parts(), seed), x(b.size());
+            std::array<int, 64> iparm;
+            std::array<double, 64> dparm{};
+            std::copy_n(&s.iparm(1), 64, iparm.data());
+            const int phase = 33, one = 1, silent = 0;
+            int error = -1;
+            vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, p.a.data(), p.ia.data(), p.ja.data(), nullptr, &one, iparm.data(),
+                    &silent, b.data(), x.data(), &error, dparm.data());
+            EXPECT_EQ(error, 0);
+            return x;
+        };
+        std::vector<Vector> results(8);
+        std::vector<std::thread> threads;
+        for (unsigned k = 0; k < 8; ++k)
+            threads.emplace_back([&, k] {
+                for (int again = 0; again < 5; ++again) results[k] = solve(k);
+            });
+        for (std::thread& thread : threads) thread.join();
+        for (unsigned k = 0; k < 8; ++k) EXPECT_EQ(results[k], solve(k));
+    }
+}
+
+TEST(Driver, CopiesOfAHandleGoTheirOwnWays)
+{
+    Problem p = random_grid(2, 10, 10, 1, 5), twice = p;
+    for (double& v : twice.a) v *= 2;
+    Vector b = random_vector(p.n), x, y;
+    Solver source(2), copy(2), unused(2);
+    ASSERT_EQ(source.call(13, p, b, x), 0);
+    for (Solver* to : {&copy, &unused})
+        ASSERT_EQ(vextral_copy_symbolic_factor_single(source.pt.data(), to->pt.data(), &source.iparm(1), &to->iparm(1), &source.dparm(1),
+                                                      &to->dparm(1), &p.n, &source.maxfct), 0);
+    ASSERT_EQ(copy.call(33, p, b, y), 0);
+    EXPECT_EQ(x, y);
+    ASSERT_EQ(copy.call(23, twice, b, y), 0);
+    EXPECT_LT(residual(twice, y, b), 1e-14);
+    ASSERT_EQ(source.call(33, p, b, y), 0);
+    EXPECT_EQ(x, y);
+    vextral_delete_symbolic_factor_single(source.pt.data(), &source.iparm(1));
+    ASSERT_EQ(unused.call(33, p, b, y), 0);
+    EXPECT_EQ(x, y);
+}
+
+TEST(Driver, ManyCopiesAtOnce)
+{
+    Problem p = grid(-2, 6, 6, 1, 4.5);
+    Solver s(-2);
+    ASSERT_EQ(s.call(11, p), 0);
+    std::vector<void*> pt(3 * 64);
+    std::vector<int> iparm(3 * 64);
+    std::vector<double> dparm(3 * 64);
+    std::copy(s.pt.begin(), s.pt.end(), pt.begin());
+    std::copy_n(&s.iparm(1), 64, iparm.begin());
+    const int count = 3, one = 1;
+    vextral_copy_symbolic_factor(pt.data(), iparm.data(), dparm.data(), &p.n, &one, &count);
+    for (int k : {1, 2}) {
+        Solver copy(-2);
+        std::copy_n(&pt[64 * k], 64, copy.pt.begin());
+        std::copy_n(&iparm[64 * k], 64, &copy.iparm(1));
+        Vector b = random_vector(p.n), x;
+        ASSERT_EQ(copy.call(23, p, b, x), 0);
+        EXPECT_LT(residual(p, x, b), 1e-14);
+    }
+}
+
+/// Iterative libraries release with hardly any arguments.
+TEST(Driver, ReleasesNeedLittle)
+{
+    for (const bool used : {false, true}) {
+        Solver s(2);
+        Problem p = grid(2, 4, 4, 1, 4.5);
+        ASSERT_EQ(used ? s.call(12, p) : 0, 0);
+        const int release = -1, silent = 0;
+        int error = 1;
+        for (int again = 0; again < 2; ++again)
+            vextral(s.pt.data(), nullptr, nullptr, nullptr, &release, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &s.iparm(1),
+                    &silent, nullptr, nullptr, &error, &s.dparm(1));
+        EXPECT_EQ(error, 0);
+        EXPECT_EQ(s.pt[0], nullptr);
+        EXPECT_EQ(s.call(0, p), 0) << "a fresh handle has nothing to release";
+        EXPECT_EQ(s.call(22, p), -7) << "and nothing to factorize with";
     }
 }
 

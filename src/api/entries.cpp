@@ -1,10 +1,12 @@
 // The functions that callers see. Each has one body; its other spellings are aliases of the same address.
 
 #include <algorithm>
+#include <cstdio>
 
 #include "api/export.h"
 #include "api/options.h"
 #include "vextral.h"
+#include "vextral_services.h"
 
 namespace {
 
@@ -15,10 +17,17 @@ int value(const int* argument, int otherwise) { return argument ? *argument : ot
 
 extern "C" {
 
+/// The log file of the iterative solver is there, and empty.
+EXPORT void vextralloginit_c_(void)
+{
+    if (std::FILE* file = std::fopen("./vextral-ml.out", "w")) std::fclose(file);
+}
+
 EXPORT void vextralinit(void* pt, const int* mtype, const int* solver, int* iparm, double* dparm, int* error)
 {
     std::fill_n(static_cast<std::uintptr_t*>(pt), 64, 0);
     vx::write_defaults(*mtype, *solver == 1, {iparm}, {dparm});
+    if (iparm[31] == 1) vextralloginit_c_();
     *error = 0;
 }
 
@@ -43,7 +52,12 @@ EXPORT void vextral(void* pt, const int* maxfct, const int* mnum, const int* mty
                       .dparm = {dparm}});
 }
 
+EXPORT void vextral_exist_parallel(void) {}
+EXPORT void vextral_ipopt_newinterface(void) {}
+
 } // extern "C"
 
 TYPED_SPELLINGS(vextralinit, VEXTRALINIT)
 TYPED_SPELLINGS(vextral, VEXTRAL)
+MORE_SPELLINGS(vextral_exist_parallel, VEXTRAL_EXIST_PARALLEL, vextral_exist_parallel)
+MORE_SPELLINGS(vextral_ipopt_newinterface, VEXTRAL_IPOPT_NEWINTERFACE, vextral_ipopt_newinterface)

@@ -53,12 +53,13 @@ std::string explain_numerical(const Request& r, const Failure& failure)
 {
     if (failure.detail == -112)
         return "[VEXTRAL] *** error vextral: iterative refinement contraction rate greater 0.9,\n" + explain_numerical(r, {failure.kind, 0});
+    if (*failure.what() && failure.detail != -1) return "";     // it had nothing to do with pivots
     if (failure.detail == -3 || r.iparm(20) < 0) return "[VEXTRAL] *** error vextral: cgs error iparam(20) " + std::to_string(r.iparm(20));
     if (is_positive(MatrixType(r.type))) return "[VEXTRAL] *** error vextral: zero or neg. pivot, A not spd";
     return "[VEXTRAL] *** error vextral: zero pivot";
 }
 
-/// One or more lines for failures that come without a text of their own.
+/// The lines that belong to a kind of failure, beside the text that it brings along.
 std::string explain(const Request& request, const Failure& failure)
 {
     switch (failure.kind) {
@@ -84,11 +85,12 @@ int report_failure(const Request& request, const Failure& failure)
     }
     if (request.messages == 0) return failure.kind == ErrorClass::input ? int(ErrorClass::internal) : int(failure.kind);
 
+    const auto print = [](const std::string& text) { std::fprintf(stderr, "%s%s", text.c_str(), text.empty() ? "" : "\n"); };
     const std::string own = failure.what();
-    std::string text = own.empty() ? explain(request, failure) : own;
-    if (!own.empty() && own[0] != '[' && own[0] != '*') text = "[VEXTRAL] *** error vextral: " + own;
-    std::fprintf(stderr, "[VEXTRAL] *** error VEXTRAL  (%s) error_num= %d\n%s%s", name_of(failure.kind), failure.detail, text.c_str(),
-                 text.empty() ? "" : "\n");
+    const bool complete = own.empty() || own[0] == '[' || own[0] == '*';
+    std::fprintf(stderr, "[VEXTRAL] *** error VEXTRAL  (%s) error_num= %d\n", name_of(failure.kind), failure.detail);
+    print(explain(request, failure));
+    print((complete ? "" : "[VEXTRAL] *** error vextral: ") + own);
     std::fflush(stderr);
     return int(failure.kind);
 }

@@ -1,5 +1,7 @@
 #include "support/solver.h"
 
+#include <algorithm>
+
 #include "vextral.h"
 
 namespace vx::test {
@@ -22,14 +24,14 @@ Solver::~Solver()
 
 int Solver::call(int phase, Problem& problem)
 {
-    std::vector<double> b(std::size_t(problem.n) * problem.parts()), x;
+    std::vector<double> b(std::size_t(std::max(problem.n, 0)) * problem.parts()), x;
     return call(phase, problem, b, x);
 }
 
 int Solver::call(int phase, Problem& p, std::vector<double>& b, std::vector<double>& x)
 {
     if (x.size() < b.size()) x.resize(b.size());
-    if (perm.size() < std::size_t(p.n)) perm.resize(p.n);
+    if (int(perm.size()) < p.n) perm.resize(p.n);
     const int size = p.n * p.parts();
     const int columns = size > 0 ? int(b.size() / size) : 1;
     int error = 0;

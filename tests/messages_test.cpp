@@ -1,0 +1,173 @@
+// What callers read: error words and their reports, the summary, files with matrices and solutions.
+
+#include <gtest/gtest.h>
+
+#include <unistd.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <sstream>
+
+#include "support/solver.h"
+
+namespace vx::test {
+namespace {
+
+struct Said {
+    int error;
+    std::string output, errors;     // on the standard streams
+};
+
+template <class Work> Said listen(Work&& work)
+{
+    testing::internal::CaptureStdout();
+    testing::internal::CaptureStderr();
+    const int error = work();
+    return {error, testing::internal::GetCapturedStdout(), testing::internal::GetCapturedStderr()};
+}
+
+TEST(Messages, EveryWrongArgumentHasItsNumber)
+{
+    const struct {
+        int detail, phase;
+        std::function<void(Solver&, Problem&)> spoil;
+        const char* explanation;
+    } cases[] = {
+        {1, 34, [](Solver&, Problem&) {}, "[VEXTRAL ]*** Input check: ido_new 34 (out of bounds)"},
+        {2, 22, [](Solver& s, Problem&) { s.maxfct = 2; }, "[VEXTRAL] *** Input check: max_fac_store_new 2 _old 1 are incompatible"},
+        {3, 22, [](Solver& s, Problem&) { s.mnum = 2; }, "[VEXTRAL] *** Input check: max_fac_store_in 1 matrix_number_in 2"},
+        {4, 12, [](Solver& s, Problem&) { s.mnum = 0; }, "[VEXTRAL] *** Input check: matrix_number_new 0 ido 12 are incompatible"},
+        {5, 22, [](Solver&, Problem& p) { p.type = 11; }, "[VEXTRAL] *** Input check: matrix_type_new 11 _old 2 are incompatible"},
+        {6, 22, [](Solver&, Problem& p) { --p.n; }, "[VEXTRAL] *** Input check: neqns_new 8 _old 9 are incompatible"},
+        {7, 11, [](Solver&, Problem& p) { p.n = -1; }, "[VEXTRAL] *** Input check: neqns_new -1"},
+        {8, 22, [](Solver&, Problem& p) { --p.ia.back(); }, "[VEXTRAL] *** Input check: ia(neqns+1)_new 20 _old 21 are incompatible"},
+        {10, 13, [](Solver& s, Problem&) { s.iparm(6) = 2; }, "[VEXTRAL] *** Input check: iparam(6) 2 (out of bounds)"},
+        {11, 11, [](Solver& s, Problem&) { s.iparm(2) = 5; }, "[VEXTRAL] *** Input check: preprocessing 5 (out of bounds)"},
+        {15, 11, [](Solver&, Problem& p) { p.type = 7; }, "[VEXTRAL] *** Input check: matrix_type_new 7 (out of bounds)"},
+        {20, 21, [](Solver&, Problem&) {}, "*** wrong controlstep parameter ido 21"},
+        {21, 11, [](Solver&, Problem& p) { p.ja[4] = 99; }, "[VEXTRAL] *** error vextral: row 2: "},
+        {100, 0, [](Solver& s, Problem&) { s.mnum = 9; }, "[VEXTRAL] *** error vextral: wrong matrix number, clean 9"},
+        {100000, 22, [](Solver& s, Problem& p) { s.call(-1, p); }, "[VEXTRAL] *** error vextral: clean impossible (ido?)"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.detail);
+        for (const int messages : {1, 0}) {
+            Solver s(2);
+            Problem p = grid(2, 3, 3, 1, 5);
+            ASSERT_EQ(s.call(12, p), 0);
+            c.spoil(s, p);
+            s.msglvl = messages;
+            const Said said = listen([&] { return s.call(c.phase, p); });
+            EXPECT_EQ(said.error, messages ? -1 : -7);
+            const std::string headline =
+                "[VEXTRAL] *** error VEXTRAL  (sequence_ido,parameters ) error_num= " + std::to_string(c.detail) + "\n";
+            EXPECT_EQ(said.errors.substr(0, headline.size() + std::strlen(c.explanation)), messages ? headline + c.explanation : "");
+            EXPECT_EQ(said.output, "");
+        }
+    }
+}
+
+TEST(Messages, AMatrixThatIsNotPositiveDefiniteIsNamed)
+{
+    Solver s(2);
+    Problem p = dense(2, 2, {1, 2, 2, 1});
+    s.msglvl = 1;
+    const Said said = listen([&] { return s.call(12, p); });
+    EXPECT_EQ(said.error, -4);
+    EXPECT_NE(said.errors.find("[VEXTRAL] *** error vextral: zero or neg. pivot, A not spd\n"), std::string::npos);
+}
+
+TEST(Messages, TheSummaryTellsWhatWasDone)
+{
+    Solver s(-2);
+    Problem p = dense(-2, 2, {0, 1, 1, 0});
+    std::vector<double> b{3, 5}, x;
+    s.msglvl = 1;
+    const Said said = listen([&] { return s.call(13, p, b, x); });
+    ASSERT_EQ(said.error, 0);
+    EXPECT_EQ(said.errors, "\n================  VEXTRAL: solving a symmetric indef.  system  ================\n");
+    const std::string& summary = said.output;
+    for (const char* line : {"Summary VEXTRAL 7.2: ( reorder to solve )\n", "             #equations:                                     2\n",
+                             "             non-zeros in A (%):                             75.000000\n",
+                             "             number of perturbed pivots                      1\n",
+                             "             number of nodes in solve                        2\n"})
+        EXPECT_NE(summary.find(line), std::string::npos) << line << summary;
+    double total = 0, sum = 0, seconds;
+    std::istringstream lines(summary);
+    for (std::string line; std::getline(lines, line);)
+        if (std::sscanf(line.c_str(), "      Time %*7c: %lf s", &seconds) == 1) {
+            EXPECT_GE(seconds, 0) << line;
+            (line.find("total") == std::string::npos ? sum : total) += seconds;
+        }
+    EXPECT_GT(sum, 0);
+    EXPECT_LE(sum, total + 1e-5);
+
+    EXPECT_EQ(listen([&] { return s.call(0, p); }).output, "\n\nSummary VEXTRAL 7.2: ( clean )\n=======================\n\n L&U for matrix number 1 deleted\n\n");
+}
+
+/// Files go to a directory of their own while this object lives.
+class Dumps {
+public:
+    explicit Dumps(const char* variable) : variable_(variable), directory_(std::filesystem::temp_directory_path() / ("vextral_" + std::to_string(getpid())))
+    {
+        std::filesystem::remove_all(directory_);
+        std::filesystem::create_directory(directory_);
+        setenv(variable, "", 1);
+        setenv("VEXTRAL_WRITE_PREFIX", (directory_ / "a").c_str(), 1);
+    }
+    ~Dumps()
+    {
+        unsetenv(variable_);
+        unsetenv("VEXTRAL_WRITE_PREFIX");
+        std::filesystem::remove_all(directory_);
+    }
+    std::string read(const char* name) const
+    {
+        std::ifstream file(directory_ / name);
+        std::ostringstream text;
+        text << file.rdbuf();
+        return text.str();
+    }
+
+private:
+    const char* variable_;
+    std::filesystem::path directory_;
+};
+
+TEST(Messages, MatricesAndSolutionsGoToFilesOnRequest)
+{
+    Problem p = dense(11, 2, {4, 1, 2, 3});
+    std::vector<double> b{5, 5}, x;
+    {
+        const Dumps dumps("VEXTRAL_WRITE_MAT");
+        Solver s(11);
+        s.iparm(13) = 0;
+        ASSERT_EQ(s.call(11, p), 0);
+        EXPECT_EQ(dumps.read("a_000-phase-11.iajaa"), "2\n4\n1\n3\n5\n1\n2\n1\n2\n");
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_EQ(dumps.read("a_001-phase-13.iajaa"), "2\n4\n1\n3\n5\n1\n2\n1\n2\n"
+                  "  4.000000000000000000000000e+00\n  1.000000000000000000000000e+00\n  2.000000000000000000000000e+00\n"
+                  "  3.000000000000000000000000e+00\n  5.000000000000000000000000e+00\n  5.000000000000000000000000e+00\n");
+    }
+    {
+        const Dumps dumps("VEXTRAL_WRITE_MTX");
+        Solver s(6);
+        Problem complex = dense(6, 2, {Complex(1, 2), 3, 3, 4});
+        ASSERT_EQ(s.call(11, complex), 0);
+        EXPECT_EQ(dumps.read("a_000-phase-11.mtx"), "1 1\n1 2\n2 1\n2 2\n");
+    }
+    {
+        const Dumps dumps("VEXTRAL_WRITE_SOL");
+        Solver s(11);
+        s.iparm(13) = 0;
+        s.iparm(6) = 1;
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_NEAR(std::stod(dumps.read("a_000-phase-13.iajaa")), 1, 1e-14);
+    }
+}
+
+} // namespace
+} // namespace vx::test

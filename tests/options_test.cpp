@@ -1,0 +1,79 @@
+// Default parameters.
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "support/solver.h"
+#include "vextral.h"
+
+namespace vx::test {
+namespace {
+
+struct Defaults {
+    int type;
+    int perturbation, scaling, matching, pivoting;      // iparm(10), (11), (13) and (21)
+};
+
+void expect(const Defaults& d, Solver& s)
+{
+    SCOPED_TRACE("type " + std::to_string(d.type));
+    EXPECT_EQ(s.iparm(10), d.perturbation);
+    EXPECT_EQ(s.iparm(11), d.scaling);
+    EXPECT_EQ(s.iparm(13), d.matching);
+    EXPECT_EQ(s.iparm(21), d.pivoting);
+    EXPECT_EQ(s.iparm(2), 2);
+}
+
+TEST(Options, FitTheTypeOfMatrix)
+{
+    constexpr Defaults first[] = {{1, 13, 0, 0, 0}, {2, 0, 0, 0, 0},  {-2, 8, 0, 0, 0}, {3, 13, 0, 0, 0},  {4, 0, 0, 0, 0},
+                                  {-4, 8, 1, 0, 1}, {6, 8, 1, 0, 1}, {11, 12, 1, 1, 0}, {13, 12, 1, 1, 0}, {5, 0, 0, 0, 0}};
+    for (const Defaults& d : first) {
+        Solver s(d.type, 4);
+        expect(d, s);
+        const int common[] = {s.iparm(1), s.iparm(3), s.iparm(18), s.iparm(19), s.iparm(24), s.iparm(25), s.iparm(32)};
+        EXPECT_TRUE(std::ranges::equal(common, std::array{1, 4, -1, -1, 1, 1, 0}));
+    }
+}
+
+TEST(Options, AnalysesWriteTheirOwnDefaultsWhenAsked)
+{
+    constexpr Defaults automatic[] = {{1, 13, 0, 0, 0}, {2, 0, 0, 0, 0}, {-2, 8, 0, 0, 1}, {3, 13, 0, 0, 0}, {4, 0, 0, 0, 0},
+                                      {-4, 8, 0, 0, 1}, {6, 8, 0, 0, 1}, {11, 13, 1, 1, 0}, {13, 13, 1, 1, 0}};
+    for (const Defaults& d : automatic) {
+        Solver s(d.type, 4);
+        Problem p = grid(d.type, 3, 3, 1, 5);
+        s.iparm(1) = 0;
+        s.iparm(2) = 4;
+        s.iparm(6) = s.iparm(40) = 1;
+        s.call(11, p);
+        expect(d, s);
+        const int common[] = {s.iparm(1), s.iparm(3), s.iparm(6), s.iparm(24), s.iparm(40), s.iparm(52), s.iparm(56), s.iparm(62)};
+        EXPECT_TRUE(std::ranges::equal(common, std::array{0, 4, 0, 0, 1, 1, 3, 1}));
+    }
+}
+
+TEST(Options, TheIterativeSolverHasItsOwn)
+{
+    std::array<void*, 64> pt;
+    std::array<int, 64> iparm{};
+    std::array<double, 64> dparm;
+    for (const int type : {-2, 2}) {
+        dparm.fill(7);
+        const int iterative = 1;
+        int error = 1;
+        vextralinit(pt.data(), &type, &iterative, iparm.data(), dparm.data(), &error);
+        EXPECT_EQ(error, 0);
+        EXPECT_EQ(iparm[31], type == -2);
+        EXPECT_EQ(dparm[0], type == -2 ? 300 : 7);
+        EXPECT_EQ(dparm[1], type == -2 ? 9.999999974752427e-07 : 7);
+        EXPECT_EQ(dparm[9], type == -2 ? 0 : 7);
+    }
+    std::ifstream log("vextral-ml.out");
+    EXPECT_TRUE(log.is_open());
+    EXPECT_EQ(log.peek(), EOF);
+}
+
+} // namespace
+} // namespace vx::test
