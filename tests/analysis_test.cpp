@@ -63,11 +63,13 @@ Problem random_pattern(int type, int n, double density, std::mt19937& random)
 std::vector<std::vector<bool>> eliminated(const Problem& p, const Analysis& a)
 {
     std::vector<std::vector<bool>> full(p.n, std::vector<bool>(p.n));
-    for (int i = 0; i < p.n; ++i)
+    for (int r = 0; r < p.n; ++r) {
+        const int i = a.row_of(a.perm[r]);
         for (int e = p.ia[i] - 1; e < p.ia[i + 1] - 1; ++e) {
-            const int r = a.position[i], c = a.position[p.ja[e] - 1];
+            const int c = a.position[p.ja[e] - 1];
             full[r][c] = full[c][r] = true;
         }
+    }
     for (int k = 0; k < p.n; ++k) {
         full[k][k] = true;
         for (int i = k + 1; i < p.n; ++i)
@@ -201,17 +203,34 @@ TEST(Analysis, TrailingEquationsStayLastAndBlocksTogether)
 
 TEST(Analysis, PairsStandTogether)
 {
-    const Pattern ring{8, {0, 2, 4, 6, 8, 10, 12, 14, 16}, {7, 1, 0, 2, 1, 3, 2, 4, 3, 5, 4, 6, 5, 7, 6, 0}};
-    const std::vector<int> partner{4, 1, 3, 2, 0, 7, 6, 5};
-    Analysis a;
-    a.n = 8;
-    a.plan = plan_for(-2);
-    a.plan.schur = 1;                       // the partner of equation 5 stays behind
-    order_equations(a, ring, partner, nullptr);
-    EXPECT_EQ(std::abs(a.position[0] - a.position[4]), 1);
-    EXPECT_EQ(std::abs(a.position[2] - a.position[3]), 1);
-    EXPECT_EQ(a.position[7], 7);
-    for (int k = 0; k < 8; ++k) EXPECT_EQ(a.position[a.perm[k]], k);
+    std::mt19937 random(3);
+    const Problem p = random_pattern(-2, 60, 0.05, random);
+    Preprocessing found;
+    found.partner.resize(p.n);
+    for (int i = 0; i < p.n; ++i) found.partner[i] = i < 40 ? 39 - i : i;
+    for (const int schur : {0, 25}) {
+        Plan plan = plan_for(-2);
+        plan.schur = schur;
+        plan.block = 7;                     // gives way to the pairs
+        const auto a = analyse(matrix_of(p), plan, found, nullptr);
+        expect_structure(p, *a);
+        expect_input_map(p, *a);
+        for (int i = 0; i < std::min(20, 60 - schur); ++i)
+            EXPECT_TRUE(39 - i >= 60 - schur || std::abs(a->position[i] - a->position[39 - i]) == 1);
+    }
+}
+
+TEST(Analysis, MatchedRowsBelongToTheirColumns)
+{
+    std::mt19937 random(4);
+    const Problem p = random_pattern(11, 50, 0.06, random);
+    Preprocessing found;
+    found.matched_row.resize(p.n);
+    std::iota(found.matched_row.begin(), found.matched_row.end(), 0);
+    std::shuffle(found.matched_row.begin(), found.matched_row.end(), random);
+    const auto a = analyse(matrix_of(p), plan_for(11), found, nullptr);
+    expect_structure(p, *a);
+    expect_input_map(p, *a);
 }
 
 TEST(Analysis, DomainsAreIndependentAndComeFirst)

@@ -47,8 +47,11 @@ std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, 
 {
     Stopwatch watch;
     allocating(Area::ordering, [&] { check_pattern(matrix.rows, is_symmetric(plan.type)); });
-    const Preprocessing found = preprocess(matrix, plan);
+    return analyse(matrix, plan, preprocess(matrix, plan), perm);
+}
 
+std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, const Preprocessing& found, int* perm)
+{
     const auto a = std::make_shared<Analysis>();
     a->plan = plan;
     if (plan.schur > 0) a->plan.partial_solve = 0;

@@ -2,9 +2,12 @@
 
 #include "symbolic/analysis.h"
 
-// The steps of analyse() once the order is known. Each fills its part of the Analysis from the parts before it.
-
 namespace vx {
+
+/// The rest of analyse() when the pattern is checked and the values have told what they can.
+std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, const Preprocessing& found, int* perm);
+
+// Its steps. Each fills its part of the Analysis from the parts before it.
 
 /// perm, position and marked. partner: see Preprocessing; perm: what the caller handed in. Returns the leaf domains as positions.
 std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const std::vector<int>& partner, const int* perm);
