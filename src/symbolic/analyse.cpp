@@ -26,7 +26,7 @@ void find_structure(Analysis& a, const Matrix& matrix, const Preprocessing& foun
     const std::size_t ordering_bytes = sizeof(int) * (6 * std::size_t(graph.entries()) + 24 * std::size_t(graph.n));    // nearly, measured
     a.seconds.adjacency = watch.lap();
     const std::vector<Range> domains = allocating(Area::ordering, [&] { return order_equations(a, graph, found.partner, perm); });
-    a.seconds.ordering += watch.lap();
+    a.seconds.ordering = watch.lap();
     const Pattern ordered = allocating(Area::adjacency, [&] { return renumbered(graph, a.perm, a.position); });
     a.peak_bytes = a.bytes() + graph_bytes + ordering_bytes;
     graph = {};
@@ -47,10 +47,14 @@ std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, 
 {
     Stopwatch watch;
     allocating(Area::ordering, [&] { check_pattern(matrix.rows, is_symmetric(plan.type)); });
-    return analyse(matrix, plan, preprocess(matrix, plan), perm);
+    const Preprocessing found = preprocess(matrix, plan);
+    const double seconds = watch.lap();
+    const auto a = analyse(matrix, plan, found, perm);
+    a->seconds.ordering += seconds;
+    return a;
 }
 
-std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, const Preprocessing& found, int* perm)
+std::shared_ptr<Analysis> analyse(const Matrix& matrix, const Plan& plan, const Preprocessing& found, int* perm)
 {
     const auto a = std::make_shared<Analysis>();
     a->plan = plan;
@@ -61,9 +65,8 @@ std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, 
     a->matched_row = found.matched_row;
     if (plan.scaling) a->scaling = found.scaling;
 
-    a->seconds.ordering = watch.lap();
     find_structure(*a, matrix, found, perm);
-    watch.lap();
+    Stopwatch watch;
     allocating(Area::structure, [&] {
         find_sources(*a);
         count_operations(*a);

@@ -5,7 +5,7 @@
 namespace vx {
 
 /// The rest of analyse() when the pattern is checked and the values have told what they can.
-std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, const Preprocessing& found, int* perm);
+std::shared_ptr<Analysis> analyse(const Matrix& matrix, const Plan& plan, const Preprocessing& found, int* perm);
 
 // Its steps. Each fills its part of the Analysis from the parts before it.
 
