@@ -41,7 +41,7 @@ TEST(Product, AgreesWithThePlainLoop)
             for (const bool transposed : {false, true}) {
                 SCOPED_TRACE(testing::Message() << "type " << type << " size " << size << " transposed " << transposed);
                 const Problem p = arrow_grid(type, size);
-                const int columns = size == 4 ? 6 : 1;
+                const int columns = size == 4 ? 6 : size == 18 ? 22 : 1;      // enough for several threads
                 const std::vector<double> x = random_vector(std::size_t(p.n) * p.parts() * columns);
                 const std::vector<double> b = random_vector(x.size(), 3);
                 const std::vector<double> wanted = p.times(x, transposed && !p.is_triangle());
@@ -59,11 +59,12 @@ TEST(Product, HasTheSameBitsForEveryTeam)
 {
     for (const int type : {-2, 11, -4}) {
         const Problem p = arrow_grid(type, 18);
-        const std::vector<double> x = random_vector(std::size_t(p.n) * p.parts());
+        const int columns = 22;
+        const std::vector<double> x = random_vector(std::size_t(p.n) * p.parts() * columns);
         std::vector<double> alone(x.size()), together(x.size());
-        Product(view(p), true, 1).multiply(1, x.data(), alone.data());
+        Product(view(p), true, 1).multiply(columns, x.data(), alone.data());
         for (const int threads : {2, 3, 8}) {
-            Product(view(p), true, threads).multiply(1, x.data(), together.data());
+            Product(view(p), true, threads).multiply(columns, x.data(), together.data());
             EXPECT_EQ(alone, together) << "type " << type << ", " << threads << " threads";
         }
     }

@@ -9,18 +9,21 @@ namespace vx {
 
 namespace {
 
-constexpr int small = 20000;        // entries, below which threads cost more than they save
+constexpr int small = 20000;        // entries of a matrix that is not cut into parts
 constexpr int part_count = 16;
+constexpr std::int64_t worth_threads = 500000;      // products, below which threads cost more than they save
 constexpr int chunk = 512;          // rows that are merged at a time
 constexpr int group = 4;            // columns that share one sweep over the matrix
 
+// What follows shares its loops out among the threads of the region that it is called from.
+
 template <class F, int Width, class T = typename F::Value>
-void gather(const Matrix& matrix, int threads, const T* x, const T* b, T* y)
+void gather(const Matrix& matrix, const T* x, const T* b, T* y)
 {
     const Rows& rows = matrix.rows;
     const T* values = reinterpret_cast<const T*>(matrix.values);
     const std::ptrdiff_t n = rows.n;
-    #pragma omp parallel for schedule(static) num_threads(threads)
+    #pragma omp for schedule(static) nowait
     for (int i = 0; i < rows.n; ++i) {
         T sum[Width] = {};
         for (int k = rows.first(i); k < rows.end(i); ++k)
@@ -77,7 +80,6 @@ Product::Product(const Matrix& matrix, bool transposed, int threads) : matrix_(m
 {
     const Rows& rows = matrix.rows;
     const int entries = rows.entries();
-    if (entries < small) threads_ = 1;
     if (!is_symmetric(matrix.type) && !transposed) return;
 
     const int count = entries < small ? 1 : part_count;
@@ -88,7 +90,7 @@ Product::Product(const Matrix& matrix, bool transposed, int threads) : matrix_(m
         parts_.push_back({first, end, first, end, 0});
         first = end;
     }
-    #pragma omp parallel for schedule(dynamic, 1) num_threads(threads_)
+    #pragma omp parallel for schedule(dynamic, 1) num_threads(threads_) if (entries >= worth_threads)
     for (RowPart& part : parts_) {
         int low = part.first, high = part.end - 1;
         for (int k = rows.first(part.first); k < rows.first(part.end); ++k) {
@@ -118,24 +120,23 @@ template <class F> void Product::apply_as(int columns, const double* x_values, c
     const T* b = reinterpret_cast<const T*>(b_values);
     T* y = reinterpret_cast<T*>(y_values);
     const std::ptrdiff_t n = matrix_.rows.n;
-    int k = 0;
-    for (; k + group <= columns; k += group) apply_group<F, group>(x + k * n, b ? b + k * n : b, y + k * n);
-    for (; k < columns; ++k) apply_group<F, 1>(x + k * n, b ? b + k * n : b, y + k * n);
+    T* sums = scratch_.get<T>(sums_ * group);
+    #pragma omp parallel num_threads(threads_) if (std::int64_t(matrix_.rows.entries()) * columns >= worth_threads)
+    {
+        int k = 0;
+        for (; k + group <= columns; k += group) apply_group<F, group>(x + k * n, b ? b + k * n : b, y + k * n, sums);
+        for (; k < columns; ++k) apply_group<F, 1>(x + k * n, b ? b + k * n : b, y + k * n, sums);
+    }
 }
 
-template <class F, int Width>
-void Product::apply_group(const typename F::Value* x, const typename F::Value* b, typename F::Value* y)
+template <class F, int Width, class T> void Product::apply_group(const T* x, const T* b, T* y, T* sums) const
 {
-    if (parts_.empty()) return gather<F, Width>(matrix_, threads_, x, b, y);
+    if (parts_.empty()) return gather<F, Width>(matrix_, x, b, y);
     const int n = matrix_.rows.n;
-    auto* sums = scratch_.get<typename F::Value>(sums_ * Width);
-    #pragma omp parallel num_threads(threads_)
-    {
-        #pragma omp for schedule(dynamic, 1)
-        for (const RowPart& part : parts_) scatter<F, Width>(matrix_, part, x, sums + part.sums * Width);
-        #pragma omp for schedule(static)
-        for (int first = 0; first < n; first += chunk) merge<Width>(n, first, std::min(first + chunk, n), parts_, sums, b, y);
-    }
+    #pragma omp for schedule(dynamic, 1)
+    for (const RowPart& part : parts_) scatter<F, Width>(matrix_, part, x, sums + part.sums * Width);
+    #pragma omp for schedule(static)
+    for (int first = 0; first < n; first += chunk) merge<Width>(n, first, std::min(first + chunk, n), parts_, sums, b, y);
 }
 
 } // namespace vx
