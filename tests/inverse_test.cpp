@@ -74,6 +74,18 @@ private:
 
 } // namespace
 
+/// The entries of the inverse do not all lie where the factor of the permuted matrix has entries.
+TEST_F(Inverse, OfMatrixWithMatchedRows)
+{
+    for (const int type : {11, 13}) {
+        Problem p = small(type, 3, {1, 2, none, none, none, 4, 5, none, none});
+        Solver solver(type);
+        ASSERT_EQ(solver.call(12, p), 0);
+        ASSERT_EQ(solver.call(-22, p), 0);
+        expect_near(values(p), {0, 0, -0.1, 0});
+    }
+}
+
 TEST_F(Inverse, WithTwoByTwoPivots)
 {
     for (const int type : {-2, 6}) {
@@ -267,6 +279,18 @@ TEST(FactorExport, SplitsLAndD)
         EXPECT_EQ(start, (Indices{0, 2, 4, 5}));
         expect_near(l, {19 / 64., -3 / 32., 3 / 16., -1 / 8., 1 / 4.});
     }
+}
+
+TEST(FactorExport, TellsOrderAndMatching)
+{
+    Problem p = small(11, 3, {1, 2, none, none, none, 4, 5, none, none});
+    Solver solver(11);
+    ASSERT_EQ(solver.call(12, p), 0);
+    Indices perm(3, -1), matching(3, -1);
+    vextral_perm(solver.pt.data(), nullptr, nullptr, perm.data(), matching.data());
+    EXPECT_EQ(matching, (Indices{2, 0, 1}));
+    std::sort(perm.begin(), perm.end());
+    EXPECT_EQ(perm, (Indices{0, 1, 2}));
 }
 
 TEST(SchurComplement, OfPathHasGaps)

@@ -61,7 +61,10 @@ double row_error(const Problem& p, const std::vector<double>& z)
 
 TEST(Inversion, RowsTimesColumnsGiveOne)
 {
-    struct { const char* name; Problem problem; FactorOptions options; double error; } const cases[] = {
+    Plan matched;
+    matched.matching = Plan::Matching::pairs;
+    matched.scaling = true;
+    struct { const char* name; Problem problem; FactorOptions options; double error; Plan plan = {}; } const cases[] = {
         {"real symmetric", test::random_grid(-2, 30, 30, 1, 5), {}, 1e-12},
         {"real symmetric, pairs", test::random_grid(-2, 30, 30, 1, 5), {.pairs = true}, 1e-12},
         {"single precision", test::random_grid(-2, 30, 30, 1, 5), {.single_precision = true}, 1e-4},
@@ -73,10 +76,13 @@ TEST(Inversion, RowsTimesColumnsGiveOne)
         {"real general, single", test::random_grid(11, 30, 30, 1, 5), {.single_precision = true}, 1e-4},
         {"complex general", test::random_grid(13, 30, 30, 1, 5), {}, 1e-12},
         {"indefinite in 3D, pairs", test::grid(-2, 20, 20, 20, 2.7), {.pairs = true}, 1e-9},
+        {"scaled pairs", test::random_grid(-2, 30, 30, 1, 0.1), {.pairs = true}, 1e-10, matched},
+        {"matched rows", test::random_grid(11, 30, 30, 1, 0.1), {}, 1e-10, matched},
+        {"matched rows, complex", test::random_grid(13, 30, 30, 1, 0.1), {}, 1e-10, matched},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        Factored f = factored(c.problem, c.options);
+        Factored f = factored(c.problem, c.options, c.plan);
         const std::vector<double> one = inverse(c.problem, f, Keep::copy, 1), eight = inverse(c.problem, f);
         EXPECT_LT(row_error(c.problem, eight), c.error);
         EXPECT_EQ(std::memcmp(one.data(), eight.data(), one.size() * sizeof(double)), 0);
