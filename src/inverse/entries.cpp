@@ -8,7 +8,7 @@
 #include "base/error.h"
 #include "base/part_file.h"
 #include "base/threads.h"
-#include "solve/solve.h"
+#include "inverse/single_entries.h"
 
 namespace vx {
 
@@ -23,26 +23,27 @@ public:
         for (int j = 0; j < int(a.matched_row.size()); ++j) matched_column_[a.matched_row[j]] = j;
     }
 
+    InverseEntry entry(int i, int j) const { return {a_.position[i], a_.position[matched_column_.empty() ? j : matched_column_[j]]}; }
+    double scale(int i, int j) const { return factor_.scaling ? factor_.scaling->column[i] * factor_.scaling->row[j] : 1; }
+
     struct Place { std::int64_t at = -1; bool upper = false; };
 
-    /// at < 0: outside the factor's pattern, which can happen when rows were matched to columns.
+    /// Among the values of the factor; at < 0: outside its pattern, which can happen when rows were matched to columns.
     Place find(int i, int j) const
     {
-        const int p = a_.position[i], q = a_.position[matched_column_.empty() ? j : matched_column_[j]];
+        const auto [p, q] = entry(i, j);
         const int s = a_.supernode_of[q];
         if (p >= a_.first(s)) return in_column(p, q, a_.lower_start[s], 0, false);
         const int t = a_.supernode_of[p];
         return is_symmetric(factor_.type) ? in_column(q, p, a_.lower_start[t], 0, false) : in_column(q, p, a_.upper_start[t], a_.width(t), true);
     }
 
-    double scale(int i, int j) const { return factor_.scaling ? factor_.scaling->column[i] * factor_.scaling->row[j] : 1; }
-
 private:
-    /// Where row r stands in the column c of a block that starts at `start` and leaves out `skipped` rows.
-    Place in_column(int r, int c, std::int64_t start, int skipped, bool upper) const
+    /// Where row r stands in column c of a block that starts at `start` and leaves out the first rows.
+    Place in_column(int r, int c, std::int64_t start, int left_out, bool upper) const
     {
         const int s = a_.supernode_of[c];
-        const auto rows = a_.rows(s).subspan(skipped);
+        const auto rows = a_.rows(s).subspan(left_out);
         const auto found = std::lower_bound(rows.begin(), rows.end(), r);
         if (found == rows.end() || *found != r) return {};
         return {start + std::int64_t(c - a_.first(s)) * std::int64_t(rows.size()) + (found - rows.begin()), upper};
@@ -59,39 +60,23 @@ struct Missing {
     std::vector<double> value;
 };
 
-/// Finds them by solving for unit vectors. The factor must still be there.
-Missing solve_for_missing(const Analysis& a, const Factor& factor, const Rows& rows, const InverseMap& map, int threads)
+/// The factor must still be there.
+Missing missing_entries(const Analysis& a, const Factor& factor, const Rows& rows, const InverseMap& map, int threads)
 {
-    struct Entry { int column, row, entry; };
+    struct Entry { InverseEntry place; int number; double scale; };
     std::vector<Entry> entries;
     if (!a.matched_row.empty())
         for (int i = 0; i < rows.n; ++i)
             for (int k = rows.first(i); k < rows.end(i); ++k)
-                if (map.find(i, rows.column(k)).at < 0) entries.push_back({rows.column(k), i, k});
-    std::sort(entries.begin(), entries.end(), [](const Entry& x, const Entry& y) { return x.column < y.column; });
+                if (const int j = rows.column(k); map.find(i, j).at < 0) entries.push_back({map.entry(i, j), k, map.scale(i, j)});
+    std::sort(entries.begin(), entries.end(), [](const Entry& x, const Entry& y) { return x.place.column < y.place.column; });
 
-    Missing missing;
-    const int parts = is_complex(factor.type) ? 2 : 1;
-    constexpr int together = 64;
-    std::vector<double> x;
-    for (std::size_t first = 0; first < entries.size();) {
-        std::vector<int> columns;
-        std::size_t end = first;
-        for (; end < entries.size(); ++end) {
-            if (!columns.empty() && columns.back() == entries[end].column) continue;
-            if (columns.size() == together) break;
-            columns.push_back(entries[end].column);
-        }
-        const std::size_t length = std::size_t(a.n) * parts;
-        x.assign(length * columns.size(), 0);
-        for (std::size_t c = 0; c < columns.size(); ++c) x[c * length + columns[c] * parts] = 1;
-        solve(a, factor, {.threads = threads}, int(columns.size()), x.data(), x.data());
-        for (std::size_t c = 0; first < end; ++first) {
-            while (columns[c] != entries[first].column) ++c;
-            missing.entry.push_back(entries[first].entry);
-            for (int part = 0; part < parts; ++part) missing.value.push_back(x[c * length + entries[first].row * parts + part]);
-        }
-    }
+    std::vector<InverseEntry> places;
+    for (const Entry& e : entries) places.push_back(e.place);
+    Missing missing{{}, single_entries(a, factor, places, threads)};
+    const std::size_t parts = is_complex(factor.type) ? 2 : 1;
+    for (std::size_t k = 0; k < missing.value.size(); ++k) missing.value[k] *= entries[k / parts].scale;
+    for (const Entry& e : entries) missing.entry.push_back(e.number);
     return missing;
 }
 
@@ -183,7 +168,7 @@ try {
     if (!has_inverse(factor->type)) return {};
     if (factor->holds != Factor::Holds::factor || analysis.plan.schur > 0) throw Failure(ErrorClass::input, 22, "no factor to invert");
     const InverseMap map(analysis, *factor);
-    const Missing missing = solve_for_missing(analysis, *factor, rows, map, threads);
+    const Missing missing = missing_entries(analysis, *factor, rows, map, threads);
     InversionTimes times;
     const auto work = [&](Factor& target) {
         times = invert(analysis, target, threads);
