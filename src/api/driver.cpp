@@ -131,7 +131,8 @@ void Call::run()
     const bool keeps_factor = handle_->has_factor(r_.number) && (r_.phase == 33 || mode.keeps_factor(r_, slot()));
     if (r_.phase != 11 && !keeps_factor) factorize();
     if (r_.phase != 11) return_numbers();
-    if (r_.solves() && mode.wanted) iterate(mode, keeps_factor);
+    const Analysis& analysis = *handle_->analysis;
+    if (r_.solves() && mode.wanted && gives_solutions(analysis, solve_options(r_, analysis.plan))) iterate(mode, keeps_factor);
     else if (r_.solves()) solve();
     return_memory();
 }

@@ -19,10 +19,9 @@ double square_norm(std::int64_t n, const double* x)
 
 double ratio(double part, double whole) { return part == 0 ? 0 : part / whole; }
 
-bool wanted(const Analysis& analysis, const Factor& factor, const SolveOptions& solve, const RefineOptions& refine)
+bool wanted(const Factor& factor, const RefineOptions& refine)
 {
-    const bool asked = refine.steps != 0 || refine.perturbed > 0 || factor.summary.perturbed > 0;
-    return asked && refine.steps != -99 && solve.step == 0 && solve.partial == 0 && analysis.plan.schur == 0 && !analysis.plan.exact;
+    return refine.steps != -99 && (refine.steps != 0 || refine.perturbed > 0 || factor.summary.perturbed > 0);
 }
 
 /// All norms run over all columns at once.
@@ -89,11 +88,16 @@ private:
 
 } // namespace
 
+bool gives_solutions(const Analysis& analysis, const SolveOptions& solve)
+{
+    return solve.step == 0 && solve.partial == 0 && analysis.plan.schur == 0 && !analysis.plan.exact;
+}
+
 RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
                            const RefineOptions& refine, int columns, const double* b, double* x)
 {
     RefineResult result;
-    if (!wanted(analysis, factor, options, refine)) {
+    if (!gives_solutions(analysis, options) || !wanted(factor, refine)) {
         solve(analysis, factor, options, columns, b, x);
         return result;
     }

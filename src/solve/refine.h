@@ -17,8 +17,10 @@ struct RefineResult {
     bool diverged = false;      // stagnated far from a solution
 };
 
-/// Solves and then improves x until the residual stops falling. Single steps, partial solves and matrices with a Schur block are
-/// solved without improvement. b may be x.
+/// Whether a call gives whole solutions, which can be improved: no single steps, no partial solve, no Schur block.
+bool gives_solutions(const Analysis& analysis, const SolveOptions& solve);
+
+/// Solves and then, where it can, improves x until the residual stops falling. b may be x.
 RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& solve,
                            const RefineOptions& options, int columns, const double* b, double* x);
 

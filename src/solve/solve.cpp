@@ -301,7 +301,7 @@ private:
     Value* to_ = nullptr;
 };
 
-constexpr std::int64_t worth_threads = 200000;      // products; below this a parallel region costs more than it saves
+constexpr std::int64_t worth_threads = 500000;      // products, below which threads cost more than they save
 
 template <class T, int K> void solve_panels(const Request& r, int threads, int columns, const double* b_values, double* x_values)
 {
@@ -313,13 +313,26 @@ template <class T, int K> void solve_panels(const Request& r, int threads, int c
     const auto solve = [&](Panel<T, K>& panel, int team, int k) {
         panel.solve(team, start(k + 1) - start(k), b + start(k) * r.length, x + start(k) * r.length);
     };
-    if ((r.analysis.lower_values() + r.analysis.upper_values()) * columns < worth_threads) threads = 1;
+    const std::int64_t lower = r.analysis.lower_values(), upper = is_symmetric(r.factor.type) ? lower : r.analysis.upper_values();
+    if ((lower + upper) * columns < worth_threads) threads = 1;
     Panel<T, K> panel(r);
     for (int k = 0; k < panels; ++k) solve(panel, threads, k);
 }
 
+/// D^-½ exists when all pivots are positive, or for complex symmetric matrices.
+template <class T> void check_roots(const Request& r)
+{
+    if (r.factor.type == MatrixType::complex_symmetric) return;
+    for (int s = 0; s < r.schur; ++s) {
+        const Block<const T> d = r.factor.lower_block<T>(r.analysis, s);
+        for (int k = 0; k < d.cols; ++k)
+            if (!(std::real(d(k, k)) > 0)) throw Failure(ErrorClass::numerical, 26, "a negative pivot has no square root");
+    }
+}
+
 template <class T> void solve_as(const Request& r, int threads, int columns, const double* b, double* x)
 {
+    if (r.passes.root) check_roots<T>(r);
     constexpr int few = std::is_same_v<T, float> ? 16 : 8, many = is_complex_value<T> ? 8 : 32;
     if (columns == 1) solve_panels<T, 1>(r, threads, columns, b, x);
     else if (columns <= few) solve_panels<T, few>(r, threads, columns, b, x);

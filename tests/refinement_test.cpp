@@ -1,0 +1,118 @@
+// Solutions are improved with the matrix itself, also when the factor is that of an earlier one.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "support/solver.h"
+
+namespace vx::test {
+namespace {
+
+using Vector = std::vector<double>;
+
+void expect_near(const Vector& x, const Vector& expected, double tolerance = 1e-14)
+{
+    ASSERT_EQ(x.size(), expected.size());
+    for (std::size_t i = 0; i < x.size(); ++i) EXPECT_NEAR(x[i], expected[i], tolerance) << i;
+}
+
+TEST(Refinement, DoesNotDependOnTheScaleOfTheRightHandSide)
+{
+    Solver s(11);
+    s.iparm(8) = -10;
+    Problem p = dense(11, 60, [] {
+        const Vector values = random_vector(3600);
+        return std::vector<Complex>(values.begin(), values.end());
+    }());
+    Vector b = random_vector(60), tiny = b, x, y;
+    for (double& v : tiny) v *= 0x1p-60;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_LT(residual(p, x, b), 1e-14);
+    EXPECT_LT(s.dparm(34), 1e-12);
+    ASSERT_EQ(s.call(33, p, tiny, y), 0);
+    for (double& v : y) v *= 0x1p60;
+    EXPECT_EQ(x, y);
+
+    Vector nothing(60);
+    ASSERT_EQ(s.call(33, p, nothing, x), 0);
+    EXPECT_EQ(x, nothing);
+    EXPECT_EQ(s.dparm(34), 0);
+}
+
+TEST(Refinement, RepairsAFactorInSinglePrecisionInPlace)
+{
+    Solver s(11, 1);            // fewer threads than the machine has
+    s.iparm(29) = 1;
+    s.iparm(8) = 6;
+    s.iparm(6) = 1;
+    Problem p = random_grid(11, 10, 10, 3, 5);
+    const Vector right = random_vector(2 * std::size_t(p.n));
+    Vector b = right, scratch;
+    ASSERT_EQ(s.call(13, p, b, scratch), 0);
+    EXPECT_LT(residual(p, b, right), 1e-14);
+    EXPECT_GE(s.iparm(7), 2);
+}
+
+TEST(Refinement, TellsWhenThereIsNoSolution)
+{
+    Solver s(-2);
+    s.iparm(8) = 10;
+    Problem singular = dense(-2, 2, {1, 1, 1, 1});
+    Vector b{1, 0}, x;
+    EXPECT_EQ(s.call(13, singular, b, x), -4);
+
+    Solver t(11);
+    Problem p = dense(11, 2, {2, 1, 1, 3});
+    ASSERT_EQ(t.call(12, p), 0);
+    Problem broken = p;
+    broken.a[2] = NAN;
+    t.iparm(8) = 3;
+    EXPECT_EQ(t.call(33, broken, b, x), -4) << "the matrix has changed";
+    EXPECT_EQ(t.call(23, broken, b, x), -4);
+}
+
+/// M is factorized, A is solved with.
+struct OldFactor {
+    const char* name;
+    Problem m, a;
+    int mode;                   // iparm(4)
+    Vector b, x;
+    int error, steps;           // iparm(20); 0: whatever is negative
+};
+
+TEST(Refinement, IteratesWithAnOlderFactor)
+{
+    const std::vector<Complex> matrix{4, 1, 0, 1, 3, 1, 0, 1, 5}, diagonal{4, 0, 0, 0, 3, 0, 0, 0, 5}, unit{1, 0, 0, 1};
+    const Complex i(0, 1);
+    const Vector b{0, 0, 0, 1, 2, 3}, x{0, 0, 0, 7. / 51, 23. / 51, 26. / 51};
+    const OldFactor cases[] = {
+        {"conjugate gradients squared", dense(11, 3, diagonal), dense(11, 3, matrix), -101, b, x, 0, 3},
+        {"conjugate gradients", dense(-2, 3, diagonal), dense(-2, 3, matrix), -102, b, x, 0, 4},
+        {"no curvature", dense(-2, 2, unit), dense(-2, 2, {4, 0, 0, -1}), -62, {-1, 3}, {}, -4, 0},
+        {"nothing left to go on with", dense(13, 2, unit), dense(13, 2, {0, 1, -i, 1}), -61, {1, 0, 0, 0}, {}, -4, 0},
+    };
+    for (const OldFactor& c : cases) {
+        SCOPED_TRACE(c.name);
+        Solver s(c.a.type);
+        s.iparm(1) = 1;
+        s.iparm(13) = 0;
+        Problem m = c.m, a = c.a;
+        ASSERT_EQ(s.call(12, m), 0);
+        s.iparm(4) = c.mode;
+        Vector right = c.b, solution;
+        ASSERT_EQ(s.call(23, a, right, solution), c.error);
+        if (c.error != 0) {
+            EXPECT_LT(s.iparm(20), 0);
+            continue;
+        }
+        expect_near(solution, c.x);
+        EXPECT_EQ(s.iparm(20), c.steps);
+        s.iparm(4) = 0;
+        ASSERT_EQ(s.call(33, a, right, solution), 0);
+        expect_near({solution.begin() + 3, solution.end()}, {0.25, 2. / 3, 0.6});       // M is still there
+    }
+}
+
+} // namespace
+} // namespace vx::test

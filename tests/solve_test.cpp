@@ -1,0 +1,195 @@
+// Solutions with the factor of every type of matrix: whole, in single steps, partial, beside a Schur complement.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "support/solver.h"
+
+namespace vx::test {
+namespace {
+
+using Vector = std::vector<double>;
+
+void expect_near(const Vector& x, const Vector& expected, double tolerance = 1e-14)
+{
+    ASSERT_EQ(x.size(), expected.size());
+    for (std::size_t i = 0; i < x.size(); ++i) EXPECT_NEAR(x[i], expected[i], tolerance) << i;
+}
+
+double largest_difference(const double* x, const double* y, std::size_t count)
+{
+    double largest = 0;
+    for (std::size_t i = 0; i < count; ++i) largest = std::max(largest, std::abs(x[i] - y[i]));
+    return largest;
+}
+
+TEST(Solve, EveryTypeWithAnyNumberOfRightHandSides)
+{
+    struct { int type; bool single = false; } const kinds[] = {{1}, {2}, {-2}, {3}, {4}, {-4}, {6}, {11}, {13}, {1, true}, {-2, true}, {11, true}};
+    for (const auto& [type, single] : kinds) {
+        Problem p = random_grid(type, 12, 12, 12, 7);
+        Solver s(type, 8);
+        s.iparm(13) = 0;
+        s.iparm(29) = single;
+        ASSERT_EQ(s.call(12, p), 0);
+        const std::size_t size = std::size_t(p.n) * p.parts();
+        const Vector b = random_vector(33 * size);
+        for (const bool transposed : {false, true}) {
+            s.iparm(12) = transposed;
+            Vector alone;           // some solutions, column by column
+            for (const int column : {0, 1, 4, 32}) {
+                Vector own(b.begin() + column * size, b.begin() + (column + 1) * size), x;
+                ASSERT_EQ(s.call(33, p, own, x), 0);
+                alone.insert(alone.end(), x.begin(), x.end());
+            }
+            for (const int columns : {1, 2, 5, 33}) {
+                SCOPED_TRACE(testing::Message() << "type " << type << " single " << single << " transposed " << transposed << " columns " << columns);
+                Vector right(b.begin(), b.begin() + columns * size), x, in_place = right;
+                s.iparm(6) = 0;
+                ASSERT_EQ(s.call(33, p, right, x), 0);
+                EXPECT_TRUE(std::equal(right.begin(), right.end(), b.begin()));
+                EXPECT_LT(residual(p, x, right, transposed && !p.is_triangle()), single ? 1e-5 : 1e-14);
+                EXPECT_LT(largest_difference(x.data(), alone.data(), size), single ? 1e-5 : 1e-12);
+                const int last = columns == 33 ? 3 : columns == 5 ? 2 : columns - 1;
+                EXPECT_LT(largest_difference(&x[(columns - 1) * size], &alone[last * size], size), single ? 1e-5 : 1e-12);
+
+                s.iparm(6) = 1;
+                s.iparm(3) = 1;
+                Vector scratch;
+                ASSERT_EQ(s.call(33, p, in_place, scratch), 0);
+                EXPECT_EQ(in_place, x) << "one thread, the solution in b";
+                s.iparm(6) = 0;
+                s.iparm(3) = 8;
+            }
+        }
+        if (!single) continue;
+        s.iparm(8) = 5;
+        s.iparm(12) = 0;
+        Vector right(b.begin(), b.begin() + 2 * size), x;
+        ASSERT_EQ(s.call(33, p, right, x), 0);
+        EXPECT_LT(residual(p, x, right), 1e-14) << "refined";
+    }
+}
+
+TEST(Solve, ConjugatesWhereTheTypeAsksForIt)
+{
+    const Complex i(0, 1);
+    struct { int type; std::vector<Complex> matrix; bool transposed; Vector b, x; } const cases[] = {
+        {4, {2, 1. + i, 0, 3}, false, {1, 1, 1, 2}, {1, 0, 0, 1}},
+        {-4, {2, 1. + i, 0, 3}, false, {1, 1, 1, 2}, {1, 0, 0, 1}},
+        {6, {2, 1. + i, 0, 3}, false, {1, 1, 1, 4}, {1, 0, 0, 1}},
+        {13, {2, i, 1, 3}, true, {3, 0, 3, 1}, {1, 0, 1, 0}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.type);
+        Solver s(c.type);
+        s.iparm(12) = c.transposed;
+        Problem p = dense(c.type, 2, c.matrix);
+        Vector b = c.b, x;
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        expect_near(x, c.x);
+    }
+}
+
+/// The solves that callers number in iparm(26), each one on the result of the last.
+Vector run_steps(Solver& s, Problem& p, const std::vector<int>& steps, Vector b)
+{
+    for (const int step : steps) {
+        Vector x;
+        s.iparm(26) = step;
+        EXPECT_EQ(s.call(33, p, b, x), 0) << step;
+        b = x;
+    }
+    s.iparm(26) = 0;
+    return b;
+}
+
+TEST(Solve, SingleStepsGoOnFromOneAnother)
+{
+    const std::vector<Complex> matrix{2, -1, 0, 0, -1, 2, -1, 0, 0, -1, 2, -1, 0, 0, -1, 2};
+    const Vector b{1, 1, 1, 1, 1, 0, 0, 0}, x{2, 3, 3, 2, 0.8, 0.6, 0.4, 0.2};
+    struct { int type; std::vector<int> half, rest; } const cases[] = {{2, {1}, {2}}, {-2, {-12}, {-23}}, {-2, {1, -2}, {-3}}};
+    for (const auto& c : cases) {
+        Solver s(c.type);
+        s.iparm(13) = s.iparm(21) = 0;
+        Problem p = dense(c.type, 4, matrix);
+        ASSERT_EQ(s.call(12, p), 0);
+        const Vector y = run_steps(s, p, c.half, b);
+        expect_near(run_steps(s, p, c.rest, y), x);
+        if (c.half.size() > 1) continue;
+        for (const int column : {0, 1}) {           // both halves of the factor have the same length: bᵀ·A⁻¹·b = ‖y‖²
+            double square = 0;
+            for (int i = 0; i < 4; ++i) square += y[4 * column + i] * y[4 * column + i];
+            EXPECT_NEAR(square, column == 0 ? 10 : 0.8, 1e-14);
+        }
+    }
+}
+
+TEST(Solve, SingleStepsOfEveryFactor)
+{
+    struct { int type; std::vector<int> steps; int pivoting = 1; } const cases[] = {
+        {1, {1, 2}}, {3, {1, 2}}, {4, {1, 2}}, {11, {1, 2}}, {13, {1, 2}}, {6, {1, -2, -3}}, {-4, {1, -2, -3}}, {-4, {-1, 2}},
+        {-2, {1, 2}}, {6, {-12, -23}, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.type);
+        Problem p = random_grid(c.type, 7, 6, 1, 4);
+        Vector b = random_vector(2 * std::size_t(p.n) * p.parts()), x;
+        Solver s(c.type);
+        s.iparm(21) = c.pivoting;
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        expect_near(run_steps(s, p, c.steps, b), x, 1e-13);
+    }
+    Problem p = random_grid(-2, 7, 6, 1, 1);
+    Vector b = random_vector(p.n), x;
+    for (const int pivoting : {1, 0}) {
+        Solver s(-2);
+        s.iparm(21) = pivoting;
+        ASSERT_EQ(s.call(12, p), 0);
+        s.iparm(26) = -12;
+        EXPECT_EQ(s.call(33, p, b, x), -4) << "neither 2x2 pivots nor negative ones have a real root";
+    }
+}
+
+TEST(Solve, SchurEquationsKeepTheirRightHandSide)
+{
+    for (const int type : {-2, 11}) {
+        Problem p = dense(type, 3, {2, 1, 0, 1, 3, 1, 0, 1, 4});
+        Solver s(type);
+        s.iparm(13) = 0;
+        s.iparm(38) = 1;
+        ASSERT_EQ(s.call(12, p), 0);
+        for (const Vector& b : {Vector{3, 5, 5}, Vector{3, 5, 5, 3, 5, 5}}) {
+            Vector right = b, x;
+            ASSERT_EQ(s.call(33, p, right, x), 0);
+            expect_near({x.end() - 3, x.end()}, {0.8, 1.4, 5});
+        }
+        if (type != -2) continue;
+        // With the Schur complement 3.6 a caller can solve the whole system.
+        Vector y = run_steps(s, p, {1}, {3, 5, 5});
+        EXPECT_NEAR(y[2], 3.6, 1e-14);
+        y[2] /= 3.6;
+        expect_near(run_steps(s, p, {2}, y), {1, 1, 1});
+    }
+}
+
+TEST(Solve, PartialSolvesKnowTheMarkedEquationsOnly)
+{
+    const std::vector<Complex> matrix{0, 3, 1, 0, 4, 0, 0, 1, 1, 0, 0, 5, 0, 1, 2, 1};
+    Problem p = dense(11, 4, matrix);
+    for (const int mode : {2, 1}) {
+        Solver s(11);
+        s.perm = {0, 1, 0, 0};
+        s.iparm(31) = mode;
+        ASSERT_EQ(s.call(12, p), 0);
+        Vector b{0, 19, 0, 0}, x;
+        if (mode == 2) b = {19, 7, 7, 7};           // only the first value is there
+        x = {7, 7, 7, 7};
+        ASSERT_EQ(s.call(33, p, b, x), 0);
+        expect_near(x, mode == 2 ? Vector{-0.2, 7, 7, 7} : Vector{7, -0.2, 7, 7});
+    }
+}
+
+} // namespace
+} // namespace vx::test
