@@ -1,5 +1,6 @@
 #include "models.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <complex>
@@ -14,9 +15,11 @@ using Complex = std::complex<double>;
 /// The coupling of unknown p at one point with unknown q at the point that lies `step` away; 0: none.
 using Coupling = std::function<Complex(int p, int q, const std::array<int, 3>& step)>;
 
+bool is_complex(int type) { return type == 6 || type == 13 || type == 3 || std::abs(type) == 4; }
+
 System on_grid(int type, int m, int unknowns, int reach, const Coupling& coupling)
 {
-    const bool complex = type == 6 || type == 13 || type == 3 || std::abs(type) == 4, triangle = type % 2 == 0;
+    const bool complex = is_complex(type), triangle = type % 2 == 0;
     System s{type, m * m * m * unknowns, {1}, {}, {}};
     for (int x = 0; x < m; ++x)
         for (int y = 0; y < m; ++y)
@@ -77,4 +80,28 @@ System make_model(const std::string& text)
     if (kind == "sound")
         return on_grid(6, m, 1, 1, [](int, int, auto& d) { return Complex(laplacian(d)) - (d == std::array{0, 0, 0} ? Complex(0.6, -0.1) : 0.0); });
     throw std::runtime_error(text + ": no such model");
+}
+
+System stored_as(int type, const System& s)
+{
+    struct Entry { int column; Complex value; };
+    std::vector<std::vector<Entry>> rows(s.n);
+    for (int i = 0; i < s.n; ++i)
+        for (int k = s.ia[i] - 1; k < s.ia[i + 1] - 1; ++k) {
+            const int j = s.ja[k] - 1;
+            const Complex v = is_complex(s.type) ? Complex(s.a[2 * k], s.a[2 * k + 1]) : Complex(s.a[k]);
+            if (type % 2 != 0 || j >= i) rows[i].push_back({j, v});
+            if (s.type % 2 == 0 && type % 2 != 0 && j != i) rows[j].push_back({i, std::abs(s.type) == 4 ? std::conj(v) : v});
+        }
+    System result{type, s.n, {1}, {}, {}};
+    for (auto& row : rows) {
+        std::sort(row.begin(), row.end(), [](const Entry& x, const Entry& y) { return x.column < y.column; });
+        for (const Entry& e : row) {
+            result.ja.push_back(e.column + 1);
+            result.a.push_back(e.value.real());
+            if (is_complex(type)) result.a.push_back(e.value.imag());
+        }
+        result.ia.push_back(int(result.ja.size()) + 1);
+    }
+    return result;
 }
