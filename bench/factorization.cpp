@@ -11,13 +11,13 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <string>
 #include <vector>
 
 #include <omp.h>
 
 #include "base/error.h"
-#include "base/timer.h"
 #include "dense/blas.h"
 #include "factor/factor.h"
 #include "models.h"
@@ -29,13 +29,21 @@ struct Options {
     vx::FactorOptions factor;
 };
 
-template <class Work> double fastest(int repeats, Work&& work)
+/// What other programs take away from a single thread does not count.
+double seconds(int threads)
+{
+    timespec now;
+    clock_gettime(threads == 1 ? CLOCK_THREAD_CPUTIME_ID : CLOCK_MONOTONIC, &now);
+    return now.tv_sec + 1e-9 * now.tv_nsec;
+}
+
+template <class Work> double fastest(int repeats, int threads, Work&& work)
 {
     double best = 1e30;
     for (int r = 0; r < repeats; ++r) {
-        const double start = vx::wall_seconds();
+        const double start = seconds(threads);
         work();
-        best = std::min(best, vx::wall_seconds() - start);
+        best = std::min(best, seconds(threads) - start);
     }
     return best;
 }
@@ -46,11 +54,11 @@ double product_rate(int threads)
     std::vector<double> a(std::size_t(n) * n, 1.0), b = a, c = a;
     const int before = omp_get_max_threads();
     omp_set_num_threads(threads);
-    const double seconds = fastest(3, [&] {
+    const double time = fastest(3, threads, [&] {
         vx::gemm<double>('N', 'N', 1, {a.data(), n, n, n}, {b.data(), n, n, n}, 0, vx::Block<double>(c.data(), n, n, n));
     });
     omp_set_num_threads(before);
-    return 2e-9 * n * n * n / seconds;
+    return 2e-9 * n * n * n / time;
 }
 
 void measure(const std::string& name, System s, const Options& options, double limit)
@@ -61,17 +69,17 @@ void measure(const std::string& name, System s, const Options& options, double l
     plan.type = matrix.type;
     plan.threads = options.threads;
     plan.parallel_dissection = true;
-    const double start = vx::wall_seconds();
+    const double start = seconds(options.threads);
     const auto analysis = vx::analyse(matrix, plan, nullptr);
-    const double analysed = vx::wall_seconds() - start;
+    const double analysed = seconds(options.threads) - start;
     vx::Factor factor;
-    const double seconds = fastest(options.repeats, [&] {
+    const double time = fastest(options.repeats, options.threads, [&] {
         vx::factorize({*analysis, matrix, options.factor, analysis->scaling, nullptr, options.threads}, factor);
     });
-    const double rate = 1e-9 * analysis->operations / seconds;
+    const double rate = 1e-9 * analysis->operations / time;
     std::printf("%-20s %3d | n %7d, %7d supernodes, %6.2fM values | %8.2f + %8.2f ms | %7.3f Gflop, %6.2f Gflop/s, %3.0f %%\n",
                 name.c_str(), s.type, s.n, analysis->supernodes(), 1e-6 * (analysis->lower_values() + analysis->upper_values()),
-                1e3 * analysed, 1e3 * seconds, 1e-9 * analysis->operations, rate, 100 * rate / limit);
+                1e3 * analysed, 1e3 * time, 1e-9 * analysis->operations, rate, 100 * rate / limit);
     std::fflush(stdout);
 }
 

@@ -4,6 +4,8 @@
 /// chosen when the library is loaded. May stand on templates; what they call must be inlined to profit.
 #if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #define VECTORIZED __attribute__((target_clones("arch=x86-64-v4", "arch=x86-64-v3", "default")))
+/// For functions that are written differently for each processor; undefined when there is but one version.
+#define FOR_PROCESSOR(name) __attribute__((target("arch=" name)))
 #else
 #define VECTORIZED
 #endif

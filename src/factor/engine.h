@@ -22,15 +22,15 @@ struct Workspace {
         for (int i = 0; i < int(rows.size()); ++i) place[rows[i]] = i;
     }
     /// Of some rows of a source.
-    Places places_of(std::span<const int> rows)
+    int* places_of(std::span<const int> rows)
     {
         int* const places = moved.get<int>(rows.size());
         for (std::size_t i = 0; i < rows.size(); ++i) places[i] = place[rows[i]];
-        return {places, int(rows.size())};
+        return places;
     }
 
     Buffer<int> place;              // of each row of the supernode; what stands at other rows means nothing
-    Scratch moved, operand, product;
+    Scratch moved, operand;
 };
 
 /// The numerical factorization: one algorithm for every kind of matrix. A supernode is assembled, gathers the updates of its
@@ -89,27 +89,49 @@ private:
         work.find_places(a_.rows(s));
         for (const Source& source : a_.sources_of(s)) {
             wait(source.supernode);
-            if (!a_.is_schur(source.supernode)) update(node, source, work);
+            if (a_.is_schur(source.supernode)) continue;
+            if (a_.width(source.supernode) == 1 && a_.height(source.supernode) - source.first < 32) update_by_column(node, source, work.place.data());
+            else update(node, source, work);
         }
         if (!a_.is_schur(s)) factor_.perturbed[s] = family_.eliminate(node, work.operand);
+    }
+
+    /// For a source of one column with few rows, where any preparation would take longer than the update.
+    void update_by_column(const Supernode<T>& node, const Source& source, const int* place)
+    {
+        const int k = source.supernode, height = a_.height(k), begin = source.first, end = begin + source.count;
+        const int* const rows = a_.rows(k).data();
+        const auto subtract = [&](const T* x, T f, int first, T* target) {
+            for (int i = first; i < height; ++i) target[place[rows[i]]] -= x[i] * f;
+        };
+        const T* const lower = factor_.lower_block<T>(a_, k).data;
+        if constexpr (Family::symmetric) {
+            for (int j = begin; j < end; ++j)
+                subtract(lower, F::mirror(family_.operand(lower[0], lower[j])), j, node.square.column(place[rows[j]]));
+        } else {
+            const T* const upper = factor_.upper_block<T>(a_, k).data - 1;
+            for (int j = begin; j < end; ++j) {
+                subtract(lower, upper[j], begin, node.square.column(place[rows[j]]));
+                subtract(upper, lower[j], end, node.right.column(place[rows[j]]) - node.right.cols);
+            }
+        }
     }
 
     void update(const Supernode<T>& node, const Source& source, Workspace& work)
     {
         const int k = source.supernode, inside = source.count;
         const Supernode<T> from = supernode(k);
-        const int first = source.first - from.square.cols, count = from.below.rows - first;
-        const auto rows_of = [&](Block<T> b, int i, int rows) { return b.part(first + i, 0, rows, b.cols); };
-        const Places rows = work.places_of(a_.rows(k).subspan(source.first)), columns = rows.first(inside);
+        const int first = source.first - from.square.cols;
+        const auto part = [&](Block<T> b) { return b.part(first, 0, inside, b.cols); };
+        int* const places = work.places_of(a_.rows(k).subspan(source.first));
         if constexpr (Family::symmetric) {
-            const auto operand = family_.operand(from, rows_of(from.below, 0, inside), work.operand);
-            subtract_product<F>(rows_of(from.below, 0, count), operand, rows, columns, node.square, work.product);
+            const Block<const T> right = family_.operand(from, part(from.below), work.operand);
+            subtract_({from.below, first, right, places, places, node.square, true});
         } else {
-            subtract_product<F>(rows_of(from.below, 0, count), rows_of(from.right, 0, inside), rows, columns, node.square, work.product);
-            // Rows of U begin behind the diagonal block.
-            const Block<T> right(node.right.data - node.square.cols, 0, node.right.cols, node.right.stride);
-            subtract_product<F>(rows_of(from.right, inside, count - inside), rows_of(from.below, 0, inside), rows.from(inside), columns,
-                                right, work.product);
+            subtract_({from.below, first, part(from.right), places, places, node.square, false});
+            if (first + inside == from.below.rows) return;
+            for (int i = inside; i < from.below.rows - first; ++i) places[i] -= node.square.cols;
+            subtract_({from.right, first + inside, part(from.below), places + inside, places, node.right, false});
         }
     }
 
@@ -128,6 +150,7 @@ private:
     const Family family_;
     const std::vector<char>& active_;
     const Entries entries_;
+    void (*const subtract_)(const Update<T>&) = fastest_subtraction<F>();
 };
 
 } // namespace vx

@@ -30,6 +30,11 @@ template <class T> void check_pivots(Block<T> square)
         if (const T d = square(k, k); d != d) throw unfit_pivot("a pivot is not a number");
 }
 
+template <class T> void scale(Block<T> column, T factor)
+{
+    for (int i = 0; i < column.rows; ++i) column.data[i] *= factor;
+}
+
 // The updates of a symmetric supernode are rows · operand(rows)ᵀ.
 
 /// L·Lᵀ or L·Lᴴ
@@ -38,10 +43,18 @@ template <class F> struct Cholesky {
     using T = typename F::Value;
     static constexpr bool symmetric = true;
 
+    T operand(T, T x) const { return x; }
     Block<const T> operand(const Supernode<T>&, Block<const T> rows, Scratch&) const { return rows; }
 
     int eliminate(const Supernode<T>& s, Scratch&) const
     {
+        if (s.square.cols == 1) {
+            T& d = *s.square.data;
+            if (!(std::real(d) > 0)) throw unfit_pivot("the matrix is not positive definite");
+            d = std::sqrt(std::real(d));
+            scale(s.below, T(1) / d);
+            return 0;
+        }
         if (potrf(s.square) != 0) throw unfit_pivot("the matrix is not positive definite");
         check_pivots(s.square);
         solve_rows('L', F::transpose, 'N', s.square, s.below);
@@ -55,6 +68,7 @@ template <class F> struct Ldl {
     using T = typename F::Value;
     static constexpr bool symmetric = true;
 
+    T operand(T diagonal, T x) const { return diagonal * x; }
     Block<const T> operand(const Supernode<T>& s, Block<const T> rows, Scratch& scratch) const
     {
         const Block<T> product(scratch.get<T>(std::size_t(rows.rows) * rows.cols), rows.rows, rows.cols, rows.rows);
@@ -66,6 +80,10 @@ template <class F> struct Ldl {
     {
         const int replaced = factorize_ldl<F>(rule, s.square, s.row_pivot, tiny);
         check_pivots(s.square);
+        if (s.square.cols == 1) {
+            scale(s.below, T(1) / *s.square.data);
+            return replaced;
+        }
         const std::size_t width = s.square.cols;
         finish_ldl_rows<F>(rule, s.square, s.row_pivot, s.below, scratch.get<T>(width * width));
         return replaced;
@@ -83,6 +101,7 @@ template <class F, bool Complete> struct Lu {
 
     int eliminate(const Supernode<T>& s, Scratch&) const
     {
+        if (s.square.cols == 1) return eliminate_column(s);
         int replaced = 0;
         if constexpr (Complete) {
             replaced = complete_lu(s.square, s.row_pivot, s.column_pivot, tiny);
@@ -94,6 +113,19 @@ template <class F, bool Complete> struct Lu {
         solve_rows('U', 'N', 'N', s.square, s.below);
         interchange_columns(s.right, s.row_pivot);
         solve_rows('L', 'T', 'U', s.square, s.right);
+        return replaced;
+    }
+
+    int eliminate_column(const Supernode<T>& s) const
+    {
+        T& pivot = *s.square.data;
+        *s.row_pivot = 1;
+        if (Complete) *s.column_pivot = 1;
+        const bool replaced = Complete && std::abs(pivot) <= tiny.threshold;
+        if (replaced) pivot = tiny.replacement(pivot);
+        if (pivot == T(0)) throw unfit_pivot("a pivot is zero");
+        check_pivots(s.square);
+        scale(s.below, T(1) / pivot);
         return replaced;
     }
 

@@ -1,46 +1,161 @@
 #pragma once
 
 #include <algorithm>
-#include <span>
+#include <cstring>
+#include <utility>
 
-#include "base/buffer.h"
-#include "dense/blas.h"
+#include "base/field.h"
+#include "base/vectorized.h"
+#include "dense/block.h"
+
+// The product of two panels, subtracted from scattered rows and columns: nearly all the work of a factorization.
+//
+// No BLAS: its products would have to be added in a second pass, and it copies its operands first, which narrow panels do not repay.
+// Here a tile of the product stays in registers from the first term to the last, then it is subtracted where it belongs. Each entry
+// is the same chain of operations whatever the tile, so the results do not depend on how the panels are cut.
 
 namespace vx {
 
-/// Where the rows of a source stand in the supernode that it updates.
-struct Places {
-    const int* place;
-    int count;
-
-    bool adjoin() const { return place[count - 1] - place[0] == count - 1; }
-    Places from(int i) const { return {place + i, count - i}; }
-    Places first(int n) const { return {place, n}; }
+/// target(rows[i], columns[j]) -= left(first + i, ·) · right(j, ·)ᵀ; Hermitian: · right(j, ·)ᴴ
+template <class T> struct Update {
+    Block<const T> left;
+    int first;                  // rows of left above this one are not part of it, but may be read
+    Block<const T> right;
+    const int* rows;
+    const int* columns;
+    Block<T> target;
+    bool symmetric;             // rows and columns begin alike, and nobody needs what lies above the diagonal
 };
 
-/// target(rows[i], columns[j]) -= left(i, ·) · op(right(j, ·))
-template <class F>
-void subtract_product(Block<const typename F::Value> left, Block<const typename F::Value> right, Places rows, Places columns,
-                      Block<typename F::Value> target, Scratch& scratch)
-{
+/// Vectors of so many bytes; tiles are three of them high and `width` real columns wide, which fills the registers.
+template <class F, int Bytes, int width> class Tiles {
     using T = typename F::Value;
-    if (left.empty()) return;
-    if (rows.adjoin() && columns.adjoin()) {
-        gemm('N', F::transpose, -1, left, right, 1, target.part(rows.place[0], columns.place[0], rows.count, columns.count));
-        return;
+    using R = typename F::Real;
+    typedef R Vector __attribute__((vector_size(Bytes)));
+    typedef R Anywhere __attribute__((vector_size(Bytes), aligned(alignof(R)), may_alias));
+
+    static constexpr int parts = sizeof(T) / sizeof(R);     // a complex column of the right panel is two real ones
+    static constexpr int lanes = Bytes / sizeof(T);         // rows in a vector
+
+public:
+    INLINE static void subtract(const Update<T>& u)
+    {
+        const int end = u.left.rows;
+        if (end < lanes) return subtract_entries(u);
+        int row = u.first;
+        for (; row + 3 * lanes <= end; row += 3 * lanes) {
+            fetch(u.left, row + 3 * lanes);
+            strip<3>(u, row, 0);
+        }
+        for (; row + lanes <= end; row += lanes) strip<1>(u, row, 0);
+        if (row < end) strip<1>(u, end - lanes, row - (end - lanes));
     }
-    constexpr int strip = 256;                  // rows whose product stays in the cache until it is added
-    for (int first = 0; first < rows.count; first += strip) {
-        const int count = std::min(strip, rows.count - first);
-        const Block<T> product(scratch.get<T>(std::size_t(strip) * columns.count), count, columns.count, strip);
-        gemm('N', F::transpose, 1, left.part(first, 0, count, left.cols), right, 0, product);
-        for (int j = 0; j < columns.count; ++j) {
-            T* const to = target.column(columns.place[j]);
-            const T* const from = product.column(j);
-            const int* const place = rows.place + first;
-            for (int i = 0; i < count; ++i) to[place[i]] -= from[i];
+
+private:
+    /// Brings the next rows near: processors foresee columns, not jumps from one to the next.
+    INLINE static void fetch(const Block<const T>& left, int row)
+    {
+        if (row + 3 * lanes > left.rows) return;
+        for (int k = 0; k < left.cols; ++k)
+            for (int v = 0; v < 3; ++v) __builtin_prefetch(&left(row + v * lanes, k), 0, 2);
+    }
+
+    /// Too few rows for a vector.
+    INLINE static void subtract_entries(const Update<T>& u)
+    {
+        for (int j = 0; j < u.right.rows; ++j) {
+            T* const target = u.target.column(u.columns[j]);
+            for (int k = 0; k < u.right.cols; ++k) {
+                const T f = F::mirror(u.right(j, k));
+                const T* const x = u.left.column(k) + u.first;
+                for (int i = u.symmetric ? j : 0; i < u.left.rows - u.first; ++i) target[u.rows[i]] -= x[i] * f;
+            }
         }
     }
+
+    /// The first `done` rows are already finished.
+    template <int Vectors> INLINE static void strip(const Update<T>& u, int row, int done)
+    {
+        const int* const place = u.rows + (row - u.first);
+        bool adjoin[Vectors];
+        for (int v = 0; v < Vectors; ++v) adjoin[v] = done == 0 && place[(v + 1) * lanes - 1] - place[v * lanes] == lanes - 1;
+        const int columns = u.symmetric ? std::min(u.right.rows, row - u.first + Vectors * lanes) : u.right.rows;
+        tiles<Vectors, width>(u, row, done, place, adjoin, 0, columns);
+    }
+
+    template <int Vectors, int Width>
+    INLINE static void tiles(const Update<T>& u, int row, int done, const int* place, const bool* adjoin, int j, int columns)
+    {
+        for (; j + Width / parts <= columns; j += Width / parts) tile<Vectors, Width>(u, row, done, place, adjoin, j);
+        if constexpr (Width > parts) tiles<Vectors, Width / 2>(u, row, done, place, adjoin, j, columns);
+    }
+
+    template <int Vectors, int Width>
+    INLINE static void tile(const Update<T>& u, int row, int done, const int* place, const bool* adjoin, int j)
+    {
+        Vector sum[Width][Vectors];
+        #pragma GCC unroll 8
+        for (int c = 0; c < Width; ++c)
+            #pragma GCC unroll 3
+            for (int v = 0; v < Vectors; ++v) sum[c][v] = Vector{};
+
+        const R* x = reinterpret_cast<const R*>(&u.left(row, 0));
+        const R* y = reinterpret_cast<const R*>(&u.right(j, 0));
+        for (int k = 0; k < u.right.cols; ++k) {
+            Vector now[Vectors];
+            #pragma GCC unroll 3
+            for (int v = 0; v < Vectors; ++v) now[v] = reinterpret_cast<const Anywhere*>(x)[v];
+            #pragma GCC unroll 8
+            for (int c = 0; c < Width; ++c)
+                #pragma GCC unroll 3
+                for (int v = 0; v < Vectors; ++v) sum[c][v] += now[v] * y[c];
+            x += std::ptrdiff_t(u.left.stride) * parts;
+            y += std::ptrdiff_t(u.right.stride) * parts;
+        }
+
+        #pragma GCC unroll 8
+        for (int c = 0; c < Width; c += parts) {
+            T* const target = u.target.column(u.columns[j + c / parts]);
+            #pragma GCC unroll 3
+            for (int v = 0; v < Vectors; ++v) {
+                if constexpr (parts == 2) add_turned(sum[c][v], sum[c + 1][v], std::make_index_sequence<Bytes / sizeof(R)>());
+                scatter(sum[c][v], target, place + v * lanes, adjoin[v], done);
+            }
+        }
+    }
+
+    INLINE static void scatter(const Vector& sum, T* target, const int* place, bool adjoin, int done)
+    {
+        if (adjoin) {
+            *reinterpret_cast<Anywhere*>(target + place[0]) -= sum;
+            return;
+        }
+        T value[lanes];
+        std::memcpy(static_cast<void*>(value), &sum, Bytes);
+        for (int i = done; i < lanes; ++i) target[place[i]] -= value[i];
+    }
+
+    /// x += i · y, mirrored: x -= i · y
+    template <std::size_t... I> INLINE static void add_turned(Vector& x, const Vector& y, std::index_sequence<I...>)
+    {
+        x += __builtin_shufflevector(y, y, int(I ^ 1)...) * Vector{(I % 2 == F::hermitian ? R(-1) : R(1))...};
+    }
+};
+
+#ifdef FOR_PROCESSOR
+template <class F> FOR_PROCESSOR("x86-64-v4") void subtract_v4(const Update<typename F::Value>& u) { Tiles<F, 64, 8>::subtract(u); }
+template <class F> FOR_PROCESSOR("x86-64-v3") void subtract_v3(const Update<typename F::Value>& u) { Tiles<F, 32, 4>::subtract(u); }
+#endif
+template <class F> void subtract_anywhere(const Update<typename F::Value>& u) { Tiles<F, 16, 4>::subtract(u); }
+
+/// The function that applies updates fastest on this processor.
+template <class F> auto fastest_subtraction()
+{
+#ifdef FOR_PROCESSOR
+    if (__builtin_cpu_supports("x86-64-v4")) return subtract_v4<F>;
+    if (__builtin_cpu_supports("x86-64-v3")) return subtract_v3<F>;
+#endif
+    return subtract_anywhere<F>;
 }
 
 } // namespace vx
