@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <numeric>
 #include <vector>
 
 #include "base/threads.h"
@@ -49,18 +50,33 @@ public:
 
     void run(int threads)
     {
-        if (threads > 1) return run_team(threads);
+        constexpr double worth_a_team = 1e7;
+        if (threads > 1 && effort(a_.operations, a_.supernodes(), a_.sources.size(), a_.lower_values()) > worth_a_team) return run_team(threads);
         const SerialBlas serial;
         Workspace work(a_.n);
         for (int s = 0; s < a_.supernodes(); ++s) compute(s, work, [](int) {});
     }
 
 private:
+    /// The time that some supernodes take, in operations of large products. In very sparse matrices the bookkeeping counts most.
+    static double effort(double operations, double supernodes, double sources, double values)
+    {
+        return operations + 2000 * supernodes + 800 * sources + 10 * values;
+    }
+
+    Schedule schedule(int threads) const
+    {
+        std::vector<double> efforts(a_.supernodes());
+        for (int s = 0; s < a_.supernodes(); ++s)
+            efforts[s] = effort(a_.work[s], 1, double(a_.sources_of(s).size()), double(a_.lower_start[s + 1] - a_.lower_start[s]));
+        return cut(a_.parent, efforts, 1.0 / (16 * threads));
+    }
+
     /// Threads take whole subtrees first, then the supernodes above them, each of which waits for its sources one by one. It cannot
     /// deadlock: whoever waits does so for work that was handed out earlier.
     void run_team(int threads)
     {
-        const Schedule schedule = cut(a_, 1.0 / (16 * threads));
+        const Schedule schedule = this->schedule(threads);
         Signals finished(a_.supernodes());
         std::atomic<int> next{0};
         FirstFailure failure;
@@ -94,6 +110,15 @@ private:
             else update(node, source, work);
         }
         if (!a_.is_schur(s)) factor_.perturbed[s] = family_.eliminate(node, work.operand);
+        else leave(node);
+    }
+
+    /// A part of the Schur complement stays as it is, without interchanges.
+    void leave(const Supernode<T>& node)
+    {
+        for (const Block<T>& part : {node.square, node.below, node.right}) check_numbers(part);
+        for (int* pivot : {node.row_pivot, node.column_pivot})
+            if (pivot) std::iota(pivot, pivot + node.square.cols, 1);
     }
 
     /// For a source of one column with few rows, where any preparation would take longer than the update.

@@ -23,11 +23,17 @@ template <class T> struct Supernode {
 
 inline Failure unfit_pivot(const char* message) { return Failure(ErrorClass::numerical, -1, message); }
 
-/// Values that are no numbers spread to the diagonal of some ancestor at the latest.
+template <class T> void check_numbers(Block<T> values)
+{
+    for (int j = 0; j < values.cols; ++j)
+        for (int i = 0; i < values.rows; ++i)
+            if (const T x = values(i, j); x != x) throw unfit_pivot("the matrix contains what is not a number");
+}
+
+/// Enough for eliminated supernodes: what is not a number spreads to the diagonal of an ancestor.
 template <class T> void check_pivots(Block<T> square)
 {
-    for (int k = 0; k < square.cols; ++k)
-        if (const T d = square(k, k); d != d) throw unfit_pivot("a pivot is not a number");
+    for (int k = 0; k < square.cols; ++k) check_numbers(square.part(k, k, 1, 1));
 }
 
 template <class T> void scale(Block<T> column, T factor)
