@@ -94,6 +94,68 @@ TEST(Matching, FindsTheLargestDiagonal)
     }
 }
 
+/// A permutation is the best one when there are scaling factors that make its entries 1 and leave no entry above.
+void expect_best(const Problem& p, const Matching& found)
+{
+    ASSERT_EQ(std::set<int>(found.row_of.begin(), found.row_of.end()).size(), std::size_t(p.n));
+    int matched = 0, above = 0;
+    for (int i = 0; i < p.n; ++i)
+        for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) {
+            const double scaled = std::log(std::abs(p.value(k))) + found.row_log[i] + found.column_log[p.ja[k] - 1];
+            above += scaled > 1e-9;
+            matched += found.row_of[p.ja[k] - 1] == i && std::abs(scaled) < 1e-9;
+        }
+    EXPECT_EQ(above, 0);
+    EXPECT_EQ(matched, p.n);
+}
+
+TEST(Matching, ProvesTheDiagonalsOfLargerMatrices)
+{
+    std::mt19937 random(11);
+    std::normal_distribution<double> exponent(0, 5);
+    Problem wild = grid(11, 20, 20, 20, 6);                 // so wild that rows have to compete
+    for (double& value : wild.a) value = std::exp(exponent(random));
+    expect_best(wild, find_diagonal(log_magnitudes(view(wild), wild.n, 4)));
+
+    std::vector<Entry> entries;                             // ones on a diagonal that has to be found among other ones
+    for (int i = 0; i < 20000; ++i)
+        for (const int j : std::set{(i * 7 + 3) % 20000, i / 2, i / 3 + 1}) entries.push_back({i, j, 1});
+    const Problem equal = from_entries(11, 20000, std::move(entries));
+    expect_best(equal, find_diagonal(log_magnitudes(view(equal), equal.n, 4)));
+}
+
+/// With n rows, a search that looks at long rows again and again would take minutes.
+TEST(Matching, TakesDenseRowsInItsStride)
+{
+    Problem p;
+    const int n = 400000;
+    for (int i = 0; i < n; ++i) {
+        p.add(0, 1);
+        for (int j = 1; j < n && (i == 0 || i == n - 1); ++j) p.add(j, i == 0 ? 0.1 : 1);
+        if (i > 0 && i < n - 1) p.add(i, 0.5);
+        p.end_row();
+    }
+    expect_best(p, find_diagonal(log_magnitudes(view(p), n, 1)));
+}
+
+/// Of a matrix with many rows too many for their columns, as many as possible are matched, and not each after a walk through everything.
+TEST(Matching, LivesWithSingularMatrices)
+{
+    Problem p;
+    const int n = 200000, surplus = 20000;
+    for (int i = 0; i < n; ++i) {
+        p.add(i % (n - surplus), 1 + i % 3);
+        if (i % (n - surplus) + 1 < n - surplus) p.add(i % (n - surplus) + 1, 2);
+        p.end_row();
+    }
+    const Matching found = find_diagonal(log_magnitudes(view(p), n, 1));
+    EXPECT_EQ(std::set<int>(found.row_of.begin(), found.row_of.end()).size(), std::size_t(n));
+    int matched = 0;
+    for (int i = 0; i < n; ++i)
+        for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) matched += found.row_of[p.ja[k] - 1] == i;
+    EXPECT_EQ(matched, n - surplus);
+}
+
 TEST(Matching, ScalesRowsAndColumns)
 {
     const Problem p = dense(11, 2, {1, 2, 3, 4});
@@ -103,6 +165,71 @@ TEST(Matching, ScalesRowsAndColumns)
     for (int i = 0; i < 2; ++i) {
         EXPECT_DOUBLE_EQ(found.scaling->row[i], wanted[i]);
         EXPECT_DOUBLE_EQ(found.scaling->column[i], wanted[2 + i]);
+    }
+}
+
+TEST(Preprocess, LeavesSchurEquationsAlone)
+{
+    for (const int type : {11, 13, -2, 6, -4})
+        for (const auto matching : {Plan::Matching::pairs, Plan::Matching::saddle}) {
+            SCOPED_TRACE(testing::Message() << "type " << type);
+            const Problem p = dense(type, 4, {0, 5, 1, 9, 5, 0, 9, 1, 1, 9, 0, 9, 9, 1, 9, 9});
+            Plan plan = plan_for(p, matching);
+            plan.schur = 2;
+            const Preprocessing found = preprocess(view(p), plan);
+            EXPECT_EQ(p.is_triangle() ? found.partner : found.matched_row, (std::vector{1, 0, 2, 3}));
+            EXPECT_NEAR(found.scaling->row[0] * 5 * found.scaling->column[1], 1, 1e-14);
+            for (const int i : {2, 3}) EXPECT_EQ(found.scaling->row[i] * found.scaling->column[i], 1);
+        }
+}
+
+/// The cycles of the matching {1, 0, 3, 4, 2, 5} are (0 1), (2 3 4) and (5); of the odd one the first equation stays alone.
+TEST(Pairs, AreCyclesWithoutADiagonalOfTheirOwn)
+{
+    const std::vector<int> matched{1, 0, 3, 4, 2, 5};
+    const auto pairs = [&](std::vector<Complex> diagonal) {
+        std::vector<Entry> entries;
+        for (int i = 0; i < 6; ++i) entries.push_back({i, i, diagonal[i]});
+        return find_pairs(view(from_entries(6, 6, entries)), matched);
+    };
+    EXPECT_EQ(pairs({0, 5, 0, 0, 0, 0}), (std::vector{1, 0, 2, 4, 3, 5}));
+    EXPECT_EQ(pairs({3, 5, 0, 1e-9, 1, 0}), (std::vector{0, 1, 2, 4, 3, 5}));
+    EXPECT_EQ(pairs({0, 0, 0, {0, 1}, 1, 0}), (std::vector{1, 0, 2, 3, 4, 5}));
+}
+
+TEST(Pairs, GetTheSameNeighbours)
+{
+    const Pattern small = pad_pairs(Pattern{4, {0, 2, 3, 4, 5}, {1, 3, 1, 2, 3}}, {1, 0, 2, 3});
+    EXPECT_EQ(small.start, (std::vector{0, 3, 5, 6, 7}));
+    EXPECT_EQ(small.index, (std::vector{0, 1, 3, 1, 3, 2, 3}));
+
+    std::mt19937 random(3);
+    for (int round = 0; round < 300; ++round) {
+        const int n = 2 + round % 9;
+        const Problem p = random_matrix(-2, n, 0.3, random);
+        std::vector<int> order(n), partner(n);
+        std::iota(order.begin(), order.end(), 0);
+        std::shuffle(order.begin(), order.end(), random);
+        for (int k = 0; k < n; ++k) partner[order[k]] = k >= n / 2 * 2 || k % 4 > 1 ? order[k] : order[k ^ 1];
+
+        const Pattern padded = pad_pairs(view(p).rows, partner);
+        std::vector<std::set<int>> neighbours(n), before(n);
+        const auto collect = [](const Rows& rows, std::vector<std::set<int>>& to) {
+            for (int i = 0; i < rows.n; ++i)
+                for (int k = rows.first(i); k < rows.end(i); ++k) {
+                    to[i].insert(rows.column(k));
+                    to[rows.column(k)].insert(i);
+                }
+        };
+        collect(padded, neighbours);
+        collect(view(p).rows, before);
+        for (int i = 0; i < n; ++i) {
+            EXPECT_EQ(neighbours[i], neighbours[partner[i]]);
+            EXPECT_TRUE(std::ranges::includes(neighbours[i], before[i]));
+            for (const int j : neighbours[i])               // nothing without need
+                EXPECT_TRUE(before[i].count(j) + before[i].count(partner[j]) + before[partner[i]].count(j) +
+                            before[partner[i]].count(partner[j]));
+        }
     }
 }
 

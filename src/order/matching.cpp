@@ -5,6 +5,7 @@
 #include <complex>
 #include <limits>
 #include <span>
+#include <utility>
 
 #include "base/vector.h"
 #include "sparse/group.h"
@@ -27,9 +28,13 @@ public:
 
     void run()
     {
+        constexpr std::int64_t everything = std::numeric_limits<std::int64_t>::max();
+        const std::int64_t entries = w_.start.back();
         take_heaviest();
         move_one();
-        if (std::find(has_column_.begin(), has_column_.end(), false) != has_column_.end()) search();
+        if (search(8 * entries + 10000)) return;        // most matrices need less than one look at each entry
+        bid(10 * entries);
+        search(everything);
     }
 
 private:
@@ -44,7 +49,9 @@ private:
 
     void take_heaviest();
     void move_one();
-    void search();
+    bool search(std::int64_t effort);
+    void bid(std::int64_t effort);
+    int bid(int row);
     bool find_path(int root);
     void scan(int row);
     void settle(int column);
@@ -66,8 +73,10 @@ private:
     std::vector<int> from_row_;                             // by column: where its path comes from
     std::vector<int> from_column_;                          // by row
     std::vector<int> reached_rows_, settled_columns_;
-    double distance_ = 0, shortest_ = largest;             // reached so far; to the nearest free column
+    double distance_ = 0, shortest_ = largest;              // reached so far; to the nearest free column
     int end_ = -1;                                          // a free column on a shortest path
+    double highest_price_ = 0;                              // that anybody bids
+    std::int64_t effort_ = 0;                               // looks at entries that are left
     std::vector<bool> hopeless_;                            // rows without a path to any free column
 };
 
@@ -105,20 +114,71 @@ void Assignment::move_one()
         }
 }
 
-void Assignment::search()
+/// Finds the remaining columns one by one, in order of the rows. Returns false when this takes more than so many looks at entries.
+bool Assignment::search(std::int64_t effort)
 {
     heap_.resize(w_.columns);
     nearness_.resize(w_.columns);
     place_.assign(w_.columns, unseen);
     from_row_.resize(w_.columns);
     from_column_.resize(w_.rows());
-    hopeless_.resize(w_.rows());
+    hopeless_.assign(w_.rows(), false);
+    effort_ = effort;
     bool singular = false;
-    for (int i = 0; i < w_.rows(); ++i) {
+    for (int i = 0; i < w_.rows() && effort_ > 0; ++i) {
         if (has_column_[i] || ((!singular || can_end(i)) && find_path(i))) continue;
         singular = true;
         for (const int row : reached_rows_) hopeless_[row] = true;
     }
+    return effort_ > 0;
+}
+
+/// An auction for the rows without a column, which settles most of them at once where searches go far. The last ones could go on
+/// outbidding each other for long.
+void Assignment::bid(std::int64_t effort)
+{
+    const auto [least, most] = std::minmax_element(w_.weight.data(), w_.weight.data() + w_.start.back());
+    highest_price_ = *most - *least;
+    std::vector<int> waiting, outbid;
+    for (int i = 0; i < w_.rows(); ++i)
+        if (!has_column_[i]) waiting.push_back(i);
+    for (effort_ = effort; !waiting.empty() && effort_ > 0; waiting.swap(outbid)) {
+        outbid.clear();
+        for (const int row : waiting)
+            if (const int loser = bid(row); loser >= 0) outbid.push_back(loser);
+    }
+}
+
+/// The row takes the column it gains most with and raises its price until the second best is as good. Returns the row that had it
+/// or -1. Without a choice, or when it becomes too expensive, the row takes nothing.
+int Assignment::bid(int row)
+{
+    effort_ -= w_.start[row + 1] - w_.start[row];
+    int best = -1, second = -1;
+    double most = -largest, less = -largest;
+    for (std::int64_t k = w_.start[row]; k < w_.start[row + 1]; ++k) {
+        const double gain = w_.weight[k] - column_price_[w_.column[k]];
+        if (gain > most) {
+            second = std::exchange(best, w_.column[k]);
+            less = std::exchange(most, gain);
+        } else if (gain > less) {
+            second = w_.column[k];
+            less = gain;
+        }
+    }
+    if (best < 0) return -1;
+    row_price_[row] = most;
+    if (!is_free(best)) {
+        const double raise = most - less;
+        if (second < 0 || column_price_[best] + raise > highest_price_) return -1;
+        if (raise == 0) best = second;
+        column_price_[best] += raise;
+        row_price_[row] = less;
+    }
+    const int loser = row_of_[best];
+    if (loser >= 0) has_column_[loser] = false;
+    assign(row, best);
+    return loser;
 }
 
 /// Finds the cheapest way to give the root a column and to move other rows for it, and raises the prices so that it costs nothing.
@@ -153,6 +213,7 @@ bool Assignment::find_path(int root)
 void Assignment::scan(int row)
 {
     Heap heap{heap_.data(), nearness_.data(), place_.data(), heap_size_};
+    effort_ -= w_.start[row + 1] - w_.start[row];
     for (std::int64_t k = w_.start[row]; k < w_.start[row + 1]; ++k) {
         const int column = w_.column[k];
         if (place_[column] == settled) continue;
