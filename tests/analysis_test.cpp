@@ -201,22 +201,25 @@ TEST(Analysis, TrailingEquationsStayLastAndBlocksTogether)
     }
 }
 
-TEST(Analysis, PairsStandTogether)
+TEST(Analysis, PairsStandTogetherTheBetterPivotFirst)
 {
-    std::mt19937 random(3);
-    const Problem p = random_pattern(-2, 60, 0.05, random);
-    Preprocessing found;
-    found.partner.resize(p.n);
-    for (int i = 0; i < p.n; ++i) found.partner[i] = i < 40 ? 39 - i : i;
-    for (const int schur : {0, 25}) {
+    // Equations 2k and 2k+1 are a pair. With `weak` neither has a diagonal entry worth a pivot, and they share a supernode.
+    for (const bool weak : {false, true}) {
+        Problem p = test::grid(-2, 10, 6, 1, 4);
+        for (int i = 0; i < p.n; ++i) p.a[p.ia[i] - 1] = weak ? 1e-3 : i % 4 == 0 ? 0 : i % 4 == 2 ? 3 : 2;
+        Preprocessing found;
+        for (int i = 0; i < p.n; ++i) found.partner.push_back(i ^ 1);
         Plan plan = plan_for(-2);
-        plan.schur = schur;
+        plan.schur = 10;
         plan.block = 7;                     // gives way to the pairs
         const auto a = analyse(matrix_of(p), plan, found, nullptr);
-        expect_structure(p, *a);
         expect_input_map(p, *a);
-        for (int i = 0; i < std::min(20, 60 - schur); ++i)
-            EXPECT_TRUE(39 - i >= 60 - schur || std::abs(a->position[i] - a->position[39 - i]) == 1);
+        if (!weak) expect_structure(p, *a);
+        for (int i = 0; i < p.n - plan.schur; i += 2) {
+            const int first = i % 4 == 0 && !weak ? i + 1 : i;
+            EXPECT_EQ(a->position[first] + 1, a->position[first ^ 1]);
+            EXPECT_TRUE(!weak || a->supernode_of[a->position[i]] == a->supernode_of[a->position[i + 1]]);
+        }
     }
 }
 

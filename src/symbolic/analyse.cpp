@@ -9,23 +9,23 @@ namespace vx {
 
 namespace {
 
-Pattern adjacency_of(const Matrix& matrix, const Plan& plan, const Preprocessing& found)
+Pattern adjacency_of(const Matrix& matrix, const Analysis& a, const Pairs& pairs)
 {
-    const bool padded = plan.matching == Plan::Matching::padded_pairs || plan.matching == Plan::Matching::padded_saddle;
-    if (!is_symmetric(plan.type)) return adjacency(matrix.rows, found.matched_row);
-    if (padded && !found.partner.empty()) return adjacency_of_triangle(pad_pairs(matrix.rows, found.partner));
-    return adjacency_of_triangle(matrix.rows);
+    if (!is_symmetric(a.plan.type)) return adjacency(matrix.rows, a.matched_row);
+    if (pairs.empty()) return adjacency_of_triangle(matrix.rows);
+    const bool all = a.plan.matching == Plan::Matching::padded_pairs || a.plan.matching == Plan::Matching::padded_saddle;
+    return adjacency_of_triangle(pairs.padded(matrix.rows, all));
 }
 
 /// From the order of the equations to the rows of every supernode.
-void find_structure(Analysis& a, const Matrix& matrix, const Preprocessing& found, const int* perm)
+void find_structure(Analysis& a, const Matrix& matrix, const Pairs& pairs, const int* perm)
 {
     Stopwatch watch;
-    Pattern graph = allocating(Area::adjacency, [&] { return adjacency_of(matrix, a.plan, found); });
+    Pattern graph = allocating(Area::adjacency, [&] { return adjacency_of(matrix, a, pairs); });
     const std::size_t graph_bytes = graph.bytes();
     const std::size_t ordering_bytes = sizeof(int) * (6 * std::size_t(graph.entries()) + 24 * std::size_t(graph.n));    // nearly, measured
     a.seconds.adjacency = watch.lap();
-    const std::vector<Range> domains = allocating(Area::ordering, [&] { return order_equations(a, graph, found.partner, perm); });
+    const std::vector<Range> domains = allocating(Area::ordering, [&] { return order_equations(a, graph, pairs, perm); });
     a.seconds.ordering = watch.lap();
     const Pattern ordered = allocating(Area::adjacency, [&] { return renumbered(graph, a.perm, a.position); });
     a.peak_bytes = a.bytes() + graph_bytes + ordering_bytes;
@@ -65,7 +65,7 @@ std::shared_ptr<Analysis> analyse(const Matrix& matrix, const Plan& plan, const 
     a->matched_row = found.matched_row;
     if (plan.scaling) a->scaling = found.scaling;
 
-    find_structure(*a, matrix, found, perm);
+    find_structure(*a, matrix, Pairs(matrix, found), perm);
     Stopwatch watch;
     allocating(Area::structure, [&] {
         find_sources(*a);

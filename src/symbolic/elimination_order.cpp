@@ -19,15 +19,15 @@ struct Groups {
     void close() { first.push_back(int(member.size())); }
 };
 
-/// The pairs of 2×2 pivots or else the blocks of the plan, among the first `leading` equations.
-Groups find_groups(int leading, int block, const std::vector<int>& partner)
+/// The pairs or else the blocks of the plan, among the first `leading` equations.
+Groups find_groups(int leading, int block, const Pairs& pairs)
 {
     Groups groups;
     for (int i = 0; i < leading; ++i) {
-        if (!partner.empty()) {
-            if (partner[i] < i) continue;
+        if (!pairs.empty()) {
+            if (!pairs.leads(i)) continue;
             groups.member.push_back(i);
-            if (partner[i] > i && partner[i] < leading) groups.member.push_back(partner[i]);
+            if (pairs.partner(i) != i) groups.member.push_back(pairs.partner(i));
             groups.close();
         } else {
             groups.member.push_back(i);
@@ -103,16 +103,16 @@ void gather_domains(Ordering& ordering)
     ordering.perm = std::move(perm);
 }
 
-Ordering find_order(const Pattern& graph, const Plan& plan, const std::vector<int>& partner)
+Ordering find_order(const Pattern& graph, const Plan& plan, const Pairs& pairs)
 {
     const int leading = graph.n - std::max(plan.schur, plan.dense_tail);
     const int domains = std::min<int>(std::bit_ceil(unsigned(std::max(plan.threads, 1))), graph.n);
     const OrderingOptions options{plan.method, plan.parallel_dissection, domains, plan.threads, plan.metis};
     Ordering ordering;
-    if (leading == graph.n && plan.block <= 1 && partner.empty()) {
+    if (leading == graph.n && plan.block <= 1 && pairs.empty()) {
         ordering = order(graph, {}, options);
     } else if (leading > 0) {
-        const Groups groups = find_groups(leading, std::max(plan.block, 1), partner);
+        const Groups groups = find_groups(leading, std::max(plan.block, 1), pairs);
         std::vector<int> weight(groups.count());
         for (int g = 0; g < groups.count(); ++g) weight[g] = int(groups.members(g).size());
         ordering = expanded(order(quotient(graph, groups), weight, options), groups);
@@ -124,7 +124,7 @@ Ordering find_order(const Pattern& graph, const Plan& plan, const std::vector<in
 
 } // namespace
 
-std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const std::vector<int>& partner, const int* perm)
+std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const Pairs& pairs, const int* perm)
 {
     const Plan& plan = a.plan;
     if ((plan.caller_order > 0 || plan.partial_solve != 0) && !perm) throw Failure(ErrorClass::ordering, 0, "perm is missing");
@@ -134,7 +134,7 @@ std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const std:
         std::stable_partition(ordering.perm.begin(), ordering.perm.end(), [&](int i) { return i < a.n - plan.schur; });
         std::sort(ordering.perm.end() - plan.schur, ordering.perm.end());
     } else {
-        ordering = find_order(graph, plan, partner);
+        ordering = find_order(graph, plan, pairs);
     }
     if (plan.partial_solve != 0) {
         const auto marked = std::stable_partition(ordering.perm.begin(), ordering.perm.end(), [&](int i) { return perm[i] == 0; });

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "symbolic/analysis.h"
+#include "symbolic/pairs.h"
 
 namespace vx {
 
@@ -9,8 +10,8 @@ std::shared_ptr<Analysis> analyse(const Matrix& matrix, const Plan& plan, const 
 
 // Its steps. Each fills its part of the Analysis from the parts before it.
 
-/// perm, position and marked. partner: see Preprocessing; perm: what the caller handed in. Returns the leaf domains as positions.
-std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const std::vector<int>& partner, const int* perm);
+/// perm, position and marked. perm: what the caller handed in. Returns the leaf domains as positions.
+std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const Pairs& pairs, const int* perm);
 
 /// Supernodes: columns j-1 and j share one when j is the parent of j-1 and column j-1 has just the rows of j and its own. None is
 /// wider than the plan allows, none crosses the start of a trailing block.
