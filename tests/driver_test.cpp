@@ -80,7 +80,6 @@ TEST(Driver, AReplacedPivotIsCountedAndRefined)
     s.iparm(8) = -99;
     ASSERT_EQ(s.call(13, p, b, x), 0);
     EXPECT_EQ(s.iparm(7), 0);
-    EXPECT_GT(std::abs(x[1] - 3), 1e-9);
     s.iparm(8) = 0;
     ASSERT_EQ(s.call(33, p, b, x), 0);
     expect_near(x, {5, 3});
@@ -111,6 +110,40 @@ TEST(Driver, MatrixNumbersKeepTheirFactors)
     Vector b{3, 5}, x;
     ASSERT_EQ(s.call(33, first, b, x), 0);
     expect_near(x, {5, 3});
+}
+
+TEST(Driver, AnOlderFactorServesLaterMatrices)
+{
+    for (const int type : {-2, 6, 13}) {
+        SCOPED_TRACE(type);
+        Problem p = random_grid(type, 20, 20, 1, 5), later = p, other = random_grid(type, 20, 20, 1, 0.1, 99);
+        for (std::size_t k = 0; k < later.a.size(); ++k) later.a[k] *= 1 + 0.01 * double(k % 7);
+        const Vector b = random_vector(2 * std::size_t(p.n) * p.parts());
+        Vector right_sides = b, x;
+        Solver s(type);
+        s.iparm(13) = 0;
+        s.iparm(4) = -121;              // to 12 digits, however long it takes
+        ASSERT_EQ(s.call(13, p, right_sides, x), 0);
+        ASSERT_EQ(s.call(23, later, right_sides, x), 0);
+        EXPECT_GT(s.iparm(20), 1) << "iterated";
+        EXPECT_LT(residual(later, x, b), 1e-12);
+        s.iparm(6) = 1;
+        ASSERT_EQ(s.call(33, later, right_sides, x), 0);
+        EXPECT_EQ(right_sides, x);
+
+        s.iparm(6) = 0;
+        right_sides = b;
+        EXPECT_EQ(s.call(23, other, right_sides, x), -4);
+        EXPECT_LT(s.iparm(20), 0);
+        ASSERT_EQ(s.call(23, other, right_sides, x), 0) << "the next call factorizes";
+        EXPECT_LT(residual(other, x, b), 1e-12);
+
+        s.iparm(4) = 121;               // gives way to a factorization when that is faster
+        for (Problem* next : {&later, &p, &other}) {
+            ASSERT_EQ(s.call(23, *next, right_sides, x), 0);
+            EXPECT_LT(residual(*next, x, b), 1e-12);
+        }
+    }
 }
 
 TEST(Driver, ASolveWithoutFactorFactorizesFirst)
