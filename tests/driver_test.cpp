@@ -30,7 +30,6 @@ TEST(Driver, SolvesEveryTypeInOneCallAndInSteps)
         Problem p = random_grid(type, 12, 11, 1, 5);
         Vector b = random_vector(2 * std::size_t(p.n) * p.parts()), x, y;
         Solver at_once(type, 2), in_steps(type, 2);
-        at_once.iparm(13) = in_steps.iparm(13) = 0;
         ASSERT_EQ(at_once.call(13, p, b, x), 0);
         EXPECT_LT(residual(p, x, b), 1e-14);
         EXPECT_GT(at_once.iparm(18), p.entries());
@@ -54,7 +53,6 @@ TEST(Driver, ADiagonalMatrixNeedsNoHandle)
     EXPECT_EQ(s.iparm(18), 3);
     EXPECT_EQ(s.iparm(12), -1);
 
-    s.iparm(13) = 0;
     Problem full = dense(11, 2, {1, 2, 3, 4});
     b = {5, 11};
     x.clear();
@@ -83,6 +81,32 @@ TEST(Driver, AReplacedPivotIsCountedAndRefined)
     s.iparm(8) = 0;
     ASSERT_EQ(s.call(33, p, b, x), 0);
     expect_near(x, {5, 3});
+}
+
+TEST(Driver, PairsOfPivotsWithTheSameNeighboursUseTheCallersValues)
+{
+    Solver s(-2);
+    Problem p = from_entries(-2, 3, {{0, 1, 1}, {0, 2, 1}, {0, 0, 0}, {1, 1, 0}, {2, 2, 2}});
+    Vector b{5, 1, 7}, x;
+    s.iparm(13) = 2;
+    s.iparm(21) = 1;
+    ASSERT_EQ(s.call(11, p), 0);
+    ASSERT_EQ(s.call(33, p, b, x), 0);
+    expect_near(x, {1, 2, 3});
+    s.iparm(13) = 5;
+    EXPECT_EQ(s.call(11, p), -6);
+}
+
+TEST(Driver, TheDeterminantIsThatOfTheCallersMatrix)
+{
+    for (const int scaling : {1, 0}) {
+        Solver s(11);
+        Problem p = dense(11, 2, {1, 2, 3, 4});
+        s.iparm(11) = scaling;
+        s.iparm(33) = 1;
+        ASSERT_EQ(s.call(12, p), 0);
+        EXPECT_NEAR(s.dparm(33), 0.6931471805599453, 1e-14);
+    }
 }
 
 TEST(Driver, MatrixNumbersKeepTheirFactors)
@@ -121,7 +145,6 @@ TEST(Driver, AnOlderFactorServesLaterMatrices)
         const Vector b = random_vector(2 * std::size_t(p.n) * p.parts());
         Vector right_sides = b, x;
         Solver s(type);
-        s.iparm(13) = 0;
         s.iparm(4) = -121;              // to 12 digits, however long it takes
         ASSERT_EQ(s.call(13, p, right_sides, x), 0);
         ASSERT_EQ(s.call(23, later, right_sides, x), 0);
@@ -184,7 +207,6 @@ TEST(Driver, ParametersMayChangeBetweenCalls)
         for (const auto& [entry, value] : {std::pair{3, 8}, {24, 0}, {25, 0}, {29, 1}, {38, 7}, {50, -1}, {31, 1}, {53, 3}, {21, 1}}) {
             SCOPED_TRACE("type " + std::to_string(type) + ", iparm(" + std::to_string(entry) + ") = " + std::to_string(value));
             Solver s(type);
-            s.iparm(13) = 0;
             s.iparm(8) = 3;
             ASSERT_EQ(s.call(11, p), 0);
             const int before = std::exchange(s.iparm(entry), value);
@@ -227,7 +249,7 @@ TEST(Driver, TheMatrixIsNeverWritten)
         for (const int phase : {11, 12, 13, 22, 23, 33}) {
             vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, a.data(), ia.data(), ja.data(), nullptr, &one, &s.iparm(1), &silent,
                     b.data(), x.data(), &error, &s.dparm(1));
-            EXPECT_TRUE(error == 0 || s.iparm(13) != 0) << "type " << type << ", phase " << phase;
+            EXPECT_EQ(error, 0) << "type " << type << ", phase " << phase;
         }
     }
 }
@@ -237,7 +259,6 @@ TEST(Driver, ThreadsSolveSideBySideWithOneHandle)
     for (const int type : {2, -2, 13}) {
         Problem p = random_grid(type, 25, 25, 1, 5);
         Solver s(type, 2);
-        s.iparm(13) = 0;
         s.iparm(8) = 2;
         ASSERT_EQ(s.call(12, p), 0);
         const auto solve = [&](unsigned seed) {

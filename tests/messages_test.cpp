@@ -144,7 +144,6 @@ TEST(Messages, MatricesAndSolutionsGoToFilesOnRequest)
     {
         const Dumps dumps("VEXTRAL_WRITE_MAT");
         Solver s(11);
-        s.iparm(13) = 0;
         ASSERT_EQ(s.call(11, p), 0);
         EXPECT_EQ(dumps.read("a_000-phase-11.iajaa"), "2\n4\n1\n3\n5\n1\n2\n1\n2\n");
         ASSERT_EQ(s.call(13, p, b, x), 0);
@@ -162,7 +161,6 @@ TEST(Messages, MatricesAndSolutionsGoToFilesOnRequest)
     {
         const Dumps dumps("VEXTRAL_WRITE_SOL");
         Solver s(11);
-        s.iparm(13) = 0;
         s.iparm(6) = 1;
         ASSERT_EQ(s.call(13, p, b, x), 0);
         EXPECT_NEAR(std::stod(dumps.read("a_000-phase-13.iajaa")), 1, 1e-14);
