@@ -60,34 +60,34 @@ void vextral_residual(const int *mtype, const int *n, const double *a, const int
  * maxfct and mtype are not used. */
 void vextral_get_schur(const void *pt, const int *maxfct, const int *mnum, const int *mtype, void *s, int *is, int *js);
 
-/* m := alpha m + beta S for the rows i1 .. i2 and the columns j1 .. j2 of a Schur complement S without gaps; m is stored by columns
- * and starts with S(i1, j1), alpha and beta are real. Of symmetric and Hermitian matrices only entries on and below the diagonal are
- * added. error: 0; 1 S has gaps; -1 no factor. The arguments x and y are not used. */
+/* m := alpha m + beta S for the rows i1 .. i2 and the columns j1 .. j2 of a Schur complement S without gaps; m is stored by
+ * columns and starts with S(i1, j1), alpha and beta are real. Of symmetric and Hermitian matrices only entries on and below the
+ * diagonal are added. error: 0; 1 S has gaps; -1 no factor. The arguments x and y are not used. */
 void vextral_add_schur(const int *i1, const int *j1, const int *i2, const int *j2, const void *alpha, const void *beta, void *m,
                        const int *ldm, const void *pt, const void *x, const int *mnum, const void *y, int *error);
 
-/* L with ones on its diagonal, and the diagonal D that stood there, as compressed columns (D: rows); interchanges inside supernodes
- * and scaling are not applied. perm(k) is the equation at position k, invp its inverse; supernode k starts at column xsuper(k).
- * Complex matrices have complex l and d. mnum is passed by value. */
+/* L with ones on its diagonal, and the diagonal D that stood there, as compressed columns (D: rows); interchanges inside
+ * supernodes and scaling are not applied. perm(k) is the equation at position k, invp its inverse; supernode k starts at column
+ * xsuper(k). Complex matrices have complex l and d. mnum is passed by value. */
 void vextral_get_factor_csc(const void *pt, void *l, int *start, int *row, void *d, int *d_start, int *d_column, int *perm, int *invp,
                             int *xsuper, int *nsuper, int mnum);
 
-/* After phase -22 with iparm(36) = 0: the lower triangle of the inverse on the pattern of L, for real matrices. start counts from 0,
- * rows count from 1. */
+/* After phase -22 with iparm(36) = 0: the lower triangle of the inverse on the pattern of L, for real matrices. start counts
+ * from 0, rows count from 1. */
 void vextral_get_inverse_factor_csc(const void *pt, double *values, int *start, int *row, int *perm, int mnum);
 
 /* The order of elimination and the row that was matched to each column, both from 0. x and y are not used. */
 void vextral_perm(const void *pt, const void *x, const void *y, int *perm, int *matching);
 
-/* The factor of a real matrix of type 1 or 2 where it is: valid until the handle changes. L of column c starts at values(xlnz(c)), its
- * rows are those of its supernode k, lindx(xlindx(k)) .. lindx(xlindx(k+1)-1). */
+/* The factor of a real matrix of type 1 or 2 where it is: valid until the handle changes. L of column c starts at
+ * values(xlnz(c)), its rows are those of its supernode k, lindx(xlindx(k)) .. lindx(xlindx(k+1)-1). */
 void vextral_get_factor_narvo(void *pt, int mnum, int *nsuper, const double **values, const int **xsuper, const int64_t **xlnz,
                               const int64_t **xlindx, const int **lindx, const int **perm);
 
 /* ---- Several handles with one analysis, for matrices of the same structure ------------------------------------------------- */
 
-/* pt, iparm and dparm hold count handles and their parameters, one behind the other (64 words each); the first one is copied to the
- * others, whatever they held. Each is released on its own, by phase -1. n and maxfct are not used. */
+/* pt, iparm and dparm hold count handles and their parameters, one behind the other (64 words each); the first one is copied to
+ * the others, whatever they held. Each is released on its own, by phase -1. n and maxfct are not used. */
 void vextral_copy_symbolic_factor(void *pt, int *iparm, double *dparm, const int *n, const int *maxfct, const int *count);
 
 /* One copy at a time, and its release. Returns 0. */

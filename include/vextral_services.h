@@ -62,10 +62,10 @@ void c_sum16_32_(const int *n, const double *dx, double *x, double *sum);
 
 /* ---- Dense blocks: small matrices that are factorized whatever they hold ---------------------------------------------------
  *
- * A pivot of modulus up to eps is replaced by eps with its sign, or by a small number when eps is 0 and it is 0 (in single precision
- * for any eps up to 5e-8). npert grows by the number of such pivots; npos and nneg grow by the numbers of positive and negative
- * ones, logdet by the logarithm of the determinant's modulus in the routines with det in their name. Illegal arguments are reported
- * through xerbla_ of LAPACK and return info < 0. First letters: d double, s float, z complex. */
+ * A pivot of modulus up to eps is replaced by eps with its sign, or by a small number when eps is 0 and it is 0 (in single
+ * precision for any eps up to 5e-8). npert grows by the number of such pivots; npos and nneg grow by the numbers of positive
+ * and negative ones, logdet by the logarithm of the determinant's modulus in the routines with det in their name. Illegal
+ * arguments are reported through xerbla_ of LAPACK and return info < 0. First letters: d double, s float, z complex. */
 
 /* L D L^T with 1x1 and 2x2 pivots in the lower triangle, interchanges as LAPACK's dsytrf records them. uplo is not used. */
 void dsytf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, int *ipiv, int *npert, int *npos, int *nneg,
@@ -129,8 +129,8 @@ void zgetci_vextral_(const int *n, double *a, const int *lda, const int *ipiv, c
 typedef struct vextral_complex { double re, im; } vextral_complex;
 vextral_complex zdotu_vextral_(const int *n, const double *x, const int *incx, const double *y, const int *incy);
 
-/* P A Q = L U for the first n of the m rows of a, which are finished together with the other rows and with b, the m-n columns right
- * of the square, transposed. Entries count as large as they are before the updates. npert is set. */
+/* P A Q = L U for the first n of the m rows of a, which are finished together with the other rows and with b, the m-n columns
+ * right of the square, transposed. Entries count as large as they are before the updates. npert is set. */
 void dblocklu_(const int *n, const int *m, double *a, double *b, int *info, int *ipiv, int *jpiv, int *npert, const double *eps);
 void sblocklu_(const int *n, const int *m, float *a, float *b, int *info, int *ipiv, int *jpiv, int *npert, const float *eps);
 void zblocklu_(const int *n, const int *m, double *a, double *b, int *info, int *ipiv, int *jpiv, int *npert, const double *eps);
@@ -183,6 +183,68 @@ void ch_mmpyi_vextral_(const int *m, const int *q, const int *rows, const int *c
 void ch_scat_cmplx_(const int *n, const int *map, const double *src, double *dst);
 void c_scat_cmplx_(const int *nnz, const int *map, const double *src, double *dst, const int *mode, const int *n,
                    const int *colptr, const int *rowidx, const double *srow, const double *scol);
+
+/* ---- Factors in arrays of their own --------------------------------------------------------------------------------------
+ *
+ * Supernode k owns the columns xsuper(k) .. xsuper(k+1)-1 and has the rows lindx(xlindx(k)) .. lindx(xlindx(k+1)-1), its own
+ * columns first. All its columns are that long in lnz; column c starts at xlnz(c). unz holds what lies right of the diagonal
+ * blocks, row c of it from xunz(c) on. pivot: interchanges inside the diagonal blocks, as LAPACK records them. nnz arguments, w
+ * arguments and those called unused are not used; complex values are pairs. error: 0; 5014 no memory, nothing has changed. */
+
+/* Replace the factor by the entries of the inverse at the same places and the values of the caller's matrix ia, ja, a by those
+ * of its inverse. perm(k): the equation at position k. */
+#define VEXTRAL_INVERT_LDL(name)                                                                                                \
+    void name(const int *ia, const int *ja, double *a, const int *nsuper, const int *threads, const int *n, const int64_t *nnz1, \
+              const int64_t *nnz2, const int64_t *xlindx, const int *lindx, const int64_t *xlnz, double *lnz, const int *pivot, \
+              double *w1, const int *w2, const int *w3, const int *xsuper, int *error, const int *w4, const int64_t *w5,        \
+              const int *w6, const int *iscale, const double *scale, const int *ipivot, const int *w7, const int *perm,         \
+              const int *w8, const int *w9, const int *w10, const int *w11, const int *w12)
+VEXTRAL_INVERT_LDL(blkldl_inverse_com_);        /* symmetric; ipivot not 0: 2x2 pivots; iscale > 0: row and column i were scaled */
+VEXTRAL_INVERT_LDL(c_blkldl_inverse_com_);      /* by scale(i) */
+#undef VEXTRAL_INVERT_LDL
+
+/* Unsymmetric; colpiv: interchanges of columns. imatch > 0: column j got row matching(j) as its own. iscale > 0: column i was
+ * scaled by scale(i), row i by scale(n+i). */
+#define VEXTRAL_INVERT_GENERAL(name)                                                                                            \
+    void name(const int *ia, const int *ja, double *a, const int *nsuper, const int *threads, const int *n, const int64_t *nnz1, \
+              const int64_t *nnz2, const int64_t *nnz3, const int64_t *xlindx, const int *lindx, const int64_t *xlnz,           \
+              double *lnz, const int64_t *xunz, double *unz, const int *pivot, const int *colpiv, const int *matching,          \
+              const int *w1, const int *xsuper, int *error, const int *w2, const int64_t *w3, const int *w4, const int64_t *w5, \
+              const int *w6, const int *iscale, const int *imatch, const double *scale, const int *perm, const int *w7,         \
+              const int *w8, const int *w9, const int *w10, const int *w11)
+VEXTRAL_INVERT_GENERAL(blklu_unsym_inverse_com_);
+VEXTRAL_INVERT_GENERAL(c_blklu_unsym_inverse_com_);
+#undef VEXTRAL_INVERT_GENERAL
+
+/* Structurally symmetric. Entry luperm(i) of a stands at lnz(lmap(i)) for the xlmap(n+1)-1 first i, the others at
+ * unz(umap(..)). */
+#define VEXTRAL_INVERT_STRUCTURAL(name)                                                                                         \
+    void name(const int *ia, const int *ja, double *a, const int *nsuper, const int *threads, const int *n, const int64_t *nnz1, \
+              const int64_t *nnz2, const int64_t *nnz3, const int64_t *xlindx, const int *lindx, const int64_t *xlnz,           \
+              double *lnz, const int64_t *xunz, double *unz, const int *pivot, const int *w1, const int *xsuper, int *error,    \
+              const int *xlmap, const int64_t *lmap, const int *xumap, const int64_t *umap, const int *luperm, const int *w2,   \
+              const int *w3, const int *w4, const int *w5, const int *w6, const int *w7)
+VEXTRAL_INVERT_STRUCTURAL(blklu_inverse_com_);
+VEXTRAL_INVERT_STRUCTURAL(c_blklu_inverse_com_);
+#undef VEXTRAL_INVERT_STRUCTURAL
+
+/* As vextral_get_schur and vextral_add_schur in vextral.h, for the last nschur equations; ktype: the type of the matrix,
+ * entries: how many values their supernodes hold. comi is not used. */
+#define VEXTRAL_SCHUR(letters, real)                                                                                            \
+    void letters##get_schurcomp_2_(int *is, int *js, real *s, const int *ktype, const int *nsuper, const int64_t *nnz1,         \
+                                   const int64_t *nnz2, const int *xsuper, const int64_t *xlindx, const int *lindx,             \
+                                   const int64_t *xlnz, const int64_t *xunz, real *lnz, real *unz, const int *comi,             \
+                                   const int *nschur, const int *entries);                                                      \
+    void letters##add_schurcomp_2_(const int *i1, const int *j1, const int *i2, const int *j2, const real *alpha,               \
+                                   const real *beta, real *m, const int *ldm, const int *ktype, const int *nsuper,              \
+                                   const int64_t *nnz1, const int64_t *nnz2, const int *xsuper, const int64_t *xlindx,          \
+                                   const int *lindx, const int64_t *xlnz, const int64_t *xunz, real *lnz, real *unz,            \
+                                   const int *comi, const int *nschur, const int *entries, int *error);
+VEXTRAL_SCHUR(vextral_, double)         /* real */
+VEXTRAL_SCHUR(c_vextral_, double)       /* complex */
+VEXTRAL_SCHUR(ch_vextral_, double)      /* Hermitian */
+VEXTRAL_SCHUR(vextral_32_, float)
+#undef VEXTRAL_SCHUR
 
 /* ---- Graphs of matrices: the neighbours of vertex v are adjncy(xadj(v)) .. adjncy(xadj(v+1)-1), v itself is none -----------
  * Without memory xadj(1) is 0. */
@@ -267,16 +329,16 @@ void flops_vextral_(const int *nsuper, const int *n, const void *nsub, int *mxup
                     const int *lindx, const int64_t *xlnz, const void *xunz, int *indmap, const int *nmod, int *link,
                     const int *snode, const int *xsuper, int *length, const int *isym, const int *ktype, double *gflop,
                     const int *nschur);
-/* Sorts keys, and companions with them. The second sorts a row and uses no other argument; the third merges two sorted runs that lie
- * one behind the other. */
+/* Sorts keys, and companions with them. The second sorts a row and uses no other argument; the third merges two sorted runs
+ * that lie one behind the other. */
 void kgiqsort_vextral_(const int *len, int *keys, int *companions, int *work1, int *work2);
 void ipermuted_row_vextral_(const int *len, const int *n, const int *t, const int *clean, const int *q, int *cols, int *nums,
                             int *work1, int *work2, const int *marker);
 void kgjmerge_(const int *la, const int *lb, int *a, int *b, int *work, int *a_companions, int *b_companions, int *companion_work);
 /* Transposes the values of a symmetric pattern with ascending rows. */
 void kgtransp_str_ia_vextral_(const int *n, const void *entries, const int *start, const int *columns, int *values, int *next);
-/* Sets of vertices that reach each other through the rows. sets: on entry how many sizes and starts (positions in queue) have room
- * for, on return how many sets there are. mark: the set of each vertex. */
+/* Sets of vertices that reach each other through the rows. sets: on entry how many sizes and starts (positions in queue) have
+ * room for, on return how many sets there are. mark: the set of each vertex. */
 void connected_sets_fc_(const int *n, const int *ia, const int *ja, int *mark, int *queue, int *sets, int *sizes, int *starts,
                         int *largest, int *largest_size, int *largest_start, int *longest_row, int *status);
 void maxnorm_a_(const int *n, const void *unused, const int *ia, const int *ja, const double *a, double *norm); /* off the diagonal */

@@ -116,11 +116,13 @@ TYPED_TEST(SymmetricPivoting, RowsBelowReproduceTheMatrix)
             finish_ldl_rows<F>(rule, factored.block(), pivot.data(), Block<T>(x.data(), 1, n, 1), work.data());
             // x = row · L⁻ᴴ · D⁻¹, so that x · D · Lᴴ = row: the mirrored x solves with the mirrored row.
             std::vector<T> scaled(n);
-            multiply_by_diagonal<F>(factored.block(), pivot.data(), Block<const T>(x.data(), 1, n, 1), Block<T>(scaled.data(), 1, n, 1));
+            multiply_by_diagonal<F>(factored.block(), pivot.data(), Block<const T>(x.data(), 1, n, 1),
+                                    Block<T>(scaled.data(), 1, n, 1));
             std::vector<T> head(n);
             for (int i = 0; i < n; ++i) head[i] = F::mirror(row[i]);
             solve_ldl_head<F>(rule, factored.block(), pivot.data(), Panel<T>{head.data(), 1, 1, n});
-            for (int i = 0; i < n; ++i) EXPECT_LT(std::abs(head[i] - F::mirror(scaled[i])), 1e4 * std::numeric_limits<typename F::Real>::epsilon());
+            for (int i = 0; i < n; ++i)
+                EXPECT_LT(std::abs(head[i] - F::mirror(scaled[i])), 1e4 * std::numeric_limits<typename F::Real>::epsilon());
         }
 }
 

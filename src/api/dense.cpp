@@ -37,7 +37,9 @@ struct Signs { int *positive = nullptr, *negative = nullptr; double* log_determi
 
 template <class T> void count(Block<const T> factored, const int* pivot, const Signs& signs)
 {
-    const auto log = [&](double determinant) { if (signs.log_determinant) *signs.log_determinant += std::log(std::abs(determinant)); };
+    const auto log = [&](double determinant) {
+        if (signs.log_determinant) *signs.log_determinant += std::log(std::abs(determinant));
+    };
     for_each_pivot(pivot, std::min(factored.rows, factored.cols),
         [&](int k) {
             ++*(factored(k, k) > 0 ? signs.positive : signs.negative);
@@ -76,7 +78,8 @@ template <class T>
 void complete(int n, Part<T>* a, int stride, int* row_pivot, int* column_pivot, int* replaced, double eps, int* info)
 {
     *info = 0;
-    if (n > 0) *replaced += complete_lu<T>({values<T>(a), n, n, stride}, row_pivot, column_pivot, tiny_complete_pivot<Real<T>>(eps));
+    if (n > 0)
+        *replaced += complete_lu<T>({values<T>(a), n, n, stride}, row_pivot, column_pivot, tiny_complete_pivot<Real<T>>(eps));
 }
 
 /// Turns a factor of complete() into the inverse. LAPACK checks the arguments and knows row interchanges.
@@ -108,7 +111,8 @@ void solve(const char* routine, int n, int columns, const Part<typename F::Value
     if (refuse(routine, {{n < 0, 2}, {columns < 0, 3}, {stride < least, 5}, {b_stride < least, 8}}, info)) return;
     const Block<const T> block(values<T>(a), n, n, stride);
     const Panel<T> panel{values<T>(b), columns, 1, b_stride};
-    if (piece == Piece::head || piece == Piece::head_and_diagonal) solve_ldl_head<F>(PivotRule::bunch_kaufman, block, pivot, panel);
+    if (piece == Piece::head || piece == Piece::head_and_diagonal)
+        solve_ldl_head<F>(PivotRule::bunch_kaufman, block, pivot, panel);
     if (piece == Piece::diagonal || piece == Piece::head_and_diagonal) solve_ldl_diagonal<F>(block, pivot, panel);
     if (piece == Piece::tail) solve_ldl_tail<F>(PivotRule::bunch_kaufman, block, pivot, panel);
 }
@@ -179,7 +183,8 @@ DIAGONAL(sgetf2_vextral_, "SGETF2", float, 0, nullptr)
 DIAGONAL(sgetf2det_vextral_, "SGETF2", float, 0, logdet)
 DIAGONAL(sgetrf_p_vextral_, "SGETRF_P", float, 80, nullptr)
 
-EXPORT void zgetf2_vextral_(const int* m, const int* n, double* a, const int* lda, int* ipiv, int* npert, const double* eps, int* info)
+EXPORT void zgetf2_vextral_(const int* m, const int* n, double* a, const int* lda, int* ipiv, int* npert, const double* eps,
+                            int* info)
 {
     diagonal<Complex>("ZGETF2", 0, *m, *n, a, *lda, ipiv, npert, *eps, info);
 }
@@ -205,7 +210,9 @@ INVERT_COMPLETE(zgetci_vextral_, Complex)
 
 EXPORT vextral_complex zdotu_vextral_(const int* n, const double* x, const int* incx, const double* y, const int* incy)
 {
-    const auto start = [&](const double* v, int step) { return values<Complex>(v) + (step < 0 ? std::ptrdiff_t(1 - *n) * step : 0); };
+    const auto start = [&](const double* v, int step) {
+        return values<Complex>(v) + (step < 0 ? std::ptrdiff_t(1 - *n) * step : 0);
+    };
     const Complex *p = start(x, *incx), *q = start(y, *incy);
     Complex sum = 0;
     for (std::ptrdiff_t i = 0; i < *n; ++i) sum += p[i * *incx] * q[i * *incy];

@@ -7,9 +7,9 @@
 
 #include "api/export.h"
 #include "api/handle.h"
+#include "api/inverse.h"
 #include "base/error.h"
 #include "inverse/columns.h"
-#include "inverse/schur.h"
 #include "vextral.h"
 
 namespace vx {
@@ -75,17 +75,12 @@ EXPORT void vextral_get_schur(const void* pt, const int*, const int* mnum, const
     if (from.factor) copy_schur(*from.analysis, *from.factor, is, js, s);
 }
 
-EXPORT void vextral_add_schur(const int* i1, const int* j1, const int* i2, const int* j2, const void* alpha, const void* beta, void* m,
-                              const int* ldm, const void* pt, const void*, const int* mnum, const void*, int* error)
+EXPORT void vextral_add_schur(const int* i1, const int* j1, const int* i2, const int* j2, const void* alpha, const void* beta,
+                              void* m, const int* ldm, const void* pt, const void*, const int* mnum, const void*, int* error)
 {
     const Stored from = stored(pt, *mnum);
-    *error = from.factor ? 0 : int(ErrorClass::input);
-    if (!from.factor || add_schur(*from.analysis, *from.factor, {*i1 - 1, *i2 - 1, *j1 - 1, *j2 - 1, m, *ldm, alpha, beta})) return;
-    *error = 1;
-    const std::int64_t n = from.analysis->plan.schur;
-    std::printf("*** error: SC not full, use vextral_get_schurcomp\nnnz_schur= %lld nr**2= %lld nr*(nr+1)/2= %lld\n",
-                static_cast<long long>(from.factor->summary.schur_entries), static_cast<long long>(n * n), static_cast<long long>(n * (n + 1) / 2));
-    std::fflush(stdout);
+    const SchurWindow window{*i1 - 1, *i2 - 1, *j1 - 1, *j2 - 1, m, *ldm, alpha, beta};
+    *error = from.factor ? add_or_explain(*from.analysis, *from.factor, window) : int(ErrorClass::input);
 }
 
 EXPORT void vextral_get_factor_csc(const void* pt, void* l, int* start, int* row, void* d, int* d_start, int* d_column, int* perm,
@@ -120,8 +115,8 @@ EXPORT void vextral_perm(const void* pt, const void*, const void*, int* perm, in
     for (int j = 0; j < analysis->n; ++j) matching[j] = analysis->row_of(j);
 }
 
-EXPORT void vextral_get_factor_narvo(void* pt, int mnum, int* nsuper, const double** values, const int** xsuper, const int64_t** xlnz,
-                                     const int64_t** xlindx, const int** lindx, const int** perm)
+EXPORT void vextral_get_factor_narvo(void* pt, int mnum, int* nsuper, const double** values, const int** xsuper,
+                                     const int64_t** xlnz, const int64_t** xlindx, const int** lindx, const int** perm)
 {
     const Stored from = stored(pt, mnum);
     if (!from.factor || from.factor->options.single_precision) return;

@@ -17,7 +17,9 @@ namespace {
 
 Slot& slot_to_invert(const Request& r)
 {
-    const auto refuse = [](const char* reason) { throw Failure(ErrorClass::input, 22, std::string("[VEXTRAL] *** error vextral: ") + reason); };
+    const auto refuse = [](const char* reason) {
+        throw Failure(ErrorClass::input, 22, std::string("[VEXTRAL] *** error vextral: ") + reason);
+    };
     Handle* handle = handle_of(r.pt);
     if (!handle || !handle->has_factor(r.number)) refuse("no factor to invert");
     Slot& slot = handle->slots.at(r.number);
@@ -74,11 +76,22 @@ int invert(const Request& r)
     }
     if (r.iparm(37) == 1 && is_symmetric(type)) widen_triangle(r.n, r.ia, r.ja, r.a, is_complex(type));
     if (r.messages == 1) {
-        print_seconds(is_symmetric(type) ? "[VEXTRAL]: Time inverse inversion           " : "[VEXTRAL]: Time selected inversion           ",
+        print_seconds(is_symmetric(type) ? "[VEXTRAL]: Time inverse inversion           "
+                                         : "[VEXTRAL]: Time selected inversion           ",
                       wall_seconds() - start);
         std::fflush(stdout);
     }
     return 0;
+}
+
+int add_or_explain(const Analysis& analysis, const Factor& factor, const SchurWindow& window)
+{
+    if (add_schur(analysis, factor, window)) return 0;
+    const long long n = analysis.plan.schur, entries = factor.summary.schur_entries;
+    std::printf("*** error: SC not full, use vextral_get_schurcomp\nnnz_schur= %lld nr**2= %lld nr*(nr+1)/2= %lld\n", entries,
+                n * n, n * (n + 1) / 2);
+    std::fflush(stdout);
+    return 1;
 }
 
 void widen_triangle(int n, int* ia, int* ja, double* a, bool complex)
@@ -90,7 +103,8 @@ void widen_triangle(int n, int* ia, int* ja, double* a, bool complex)
     const auto from_1 = [](int k) { return k + 1; };
     std::transform(full.start.begin(), full.start.end(), ia, from_1);
     std::transform(full.column.begin(), full.column.end(), ja, from_1);
-    for (std::size_t k = 0; k < full.source.size(); ++k) std::copy_n(&values[std::size_t(full.source[k]) * parts], parts, a + k * parts);
+    for (std::size_t k = 0; k < full.source.size(); ++k)
+        std::copy_n(&values[std::size_t(full.source[k]) * parts], parts, a + k * parts);
 }
 
 } // namespace vx

@@ -1,5 +1,5 @@
-// Additions to the columns of a factor, for programs that hold one in arrays. The last entry of column c stands before start(c+1);
-// a row is named by its distance from there, its relative index.
+// Additions to the columns of a factor, for programs that hold one in arrays. The last entry of column c stands before
+// start(c+1); a row is named by its distance from there, its relative index.
 
 #include <cstdint>
 #include <cstdlib>

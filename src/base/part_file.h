@@ -5,9 +5,10 @@
 
 namespace vx {
 
-/// A file in the working directory that keeps part of a factor. It is written beside its name and replaces what stood there as a whole:
-/// nobody sees half a file, and after a failure the old one is still there. What was written can be read back through this object
-/// whatever happens to the name, the directory or other files of the same name; the file itself stays when the object goes.
+/// A file in the working directory that keeps part of a factor. It is written beside its name and replaces what stood there as
+/// a whole: nobody sees half a file, and after a failure the old one is still there. What was written can be read back through
+/// this object whatever happens to the name, the directory or other files of the same name; the file itself stays when the
+/// object goes.
 ///
 /// Failures of the system are thrown as Failure of the numerical class.
 class PartFile {

@@ -20,8 +20,8 @@ template <class T> Real<T> size_key(T x)
     else return std::abs(x);
 }
 
-/// For each column of a block a bound that no size key exceeds; columns further apart than the table is long share an entry. Knows
-/// nothing until the first update.
+/// For each column of a block a bound that no size key exceeds; columns further apart than the table is long share an entry.
+/// Knows nothing until the first update.
 template <class T> class ColumnBounds {
     using Real = vx::Real<T>;
     using Bits = std::conditional_t<sizeof(Real) == 4, std::int32_t, std::int64_t>;
@@ -66,8 +66,8 @@ private:
     Real largest_ = 0;
 };
 
-/// Where the largest entry stands. Of equals the one in the last row is taken, there the one in the last column; what is not a number
-/// is never taken.
+/// Where the largest entry stands. Of equals the one in the last row is taken, there the one in the last column; what is not a
+/// number is never taken.
 struct Place { int row = 0, column = 0; };
 
 template <class T> Place largest_entry(Block<T> a, const ColumnBounds<T>& bounds)
@@ -84,8 +84,8 @@ template <class T> Place largest_entry(Block<T> a, const ColumnBounds<T>& bounds
     return place;
 }
 
-/// Factorizes a square block with complete pivoting: P·A·Q = L·U, L with a unit diagonal. Returns how many pivots were replaced; it
-/// cannot fail.
+/// Factorizes a square block with complete pivoting: P·A·Q = L·U, L with a unit diagonal. Returns how many pivots were
+/// replaced; it cannot fail.
 template <class T> int complete_lu(Block<T> a, int* row_pivot, int* column_pivot, TinyPivot<Real<T>> tiny)
 {
     const int n = a.cols;

@@ -14,8 +14,9 @@ template <class T> VECTORIZED void subtract_outer_product(Block<T> a, const T* c
     }
 }
 
-/// P·A·Pᵀ = L·U for a block with both triangles and at least as many rows as columns, the largest diagonal entry first, the last of
-/// equals. Returns how many pivots were replaced. Of a symmetric block the lower triangle is what factorize_ldl() makes of it.
+/// P·A·Pᵀ = L·U for a block with both triangles and at least as many rows as columns, the largest diagonal entry first, the
+/// last of equals. Returns how many pivots were replaced. Of a symmetric block the lower triangle is what factorize_ldl() makes
+/// of it.
 template <class T> int diagonal_lu(Block<T> a, int* pivot, TinyPivot<Real<T>> tiny)
 {
     int replaced = 0;
@@ -29,7 +30,8 @@ template <class T> int diagonal_lu(Block<T> a, int* pivot, TinyPivot<Real<T>> ti
         }
         const T inverse = T(1) / a(k, k);
         for (int i = k + 1; i < a.rows; ++i) a(i, k) *= inverse;
-        if (k + 1 < steps) subtract_outer_product(a.part(k + 1, k + 1, a.rows - k - 1, a.cols - k - 1), &a(k + 1, k), &a(k, k + 1), a.stride);
+        if (k + 1 < steps)
+            subtract_outer_product(a.part(k + 1, k + 1, a.rows - k - 1, a.cols - k - 1), &a(k + 1, k), &a(k, k + 1), a.stride);
     }
     return replaced;
 }
@@ -51,7 +53,8 @@ template <class T> int diagonal_lu_by_panels(Block<T> a, int width, int* pivot, 
         if (right == 0) continue;
         const Block<T> beside = a.part(j, j + count, count, right);
         trsm<T>('L', 'L', 'N', 'U', a.part(j, j, count, count), beside);
-        if (below > 0) gemm<T>('N', 'N', -1, a.part(j + count, j, below, count), beside, 1, a.part(j + count, j + count, below, right));
+        if (below > 0)
+            gemm<T>('N', 'N', -1, a.part(j + count, j, below, count), beside, 1, a.part(j + count, j + count, below, right));
     }
     return replaced;
 }

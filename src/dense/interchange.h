@@ -43,7 +43,10 @@ template <class Swap> void undo_pairs(const int* pivot, int n, Swap&& swap)
     }
 }
 
-template <class T> void swap_columns(Block<T> b, int j, int k) { std::swap_ranges(b.column(j), b.column(j) + b.rows, b.column(k)); }
+template <class T> void swap_columns(Block<T> b, int j, int k)
+{
+    std::swap_ranges(b.column(j), b.column(j) + b.rows, b.column(k));
+}
 
 /// Moves the columns of b as the rows of the factored block were moved, or back.
 template <class T> void interchange_columns(Block<T> b, const int* pivot)

@@ -5,9 +5,9 @@
 
 namespace vx {
 
-/// Factorizes the square on top of `lower` and finishes the rows below it and the transposed rows of U beside it, `upper`, in one
-/// pass from left to right. Pivots are chosen by the values that entries have before they receive updates, so complete_lu() is the
-/// safer choice. Returns how many pivots were replaced.
+/// Factorizes the square on top of `lower` and finishes the rows below it and the transposed rows of U beside it, `upper`, in
+/// one pass from left to right. Pivots are chosen by the values that entries have before they receive updates, so complete_lu()
+/// is the safer choice. Returns how many pivots were replaced.
 template <class T> int panel_lu(Block<T> lower, Block<T> upper, int* row_pivot, int* column_pivot, TinyPivot<Real<T>> tiny)
 {
     const int n = lower.cols;

@@ -76,8 +76,8 @@ template <int Count, class T>
     }
 }
 
-/// b := b · t⁻¹ for at most 128 columns, the step from one to the next given (it may lead backwards). inverse holds the inverse of
-/// t's diagonal; null: ones.
+/// b := b · t⁻¹ for at most 128 columns, the step from one to the next given (it may lead backwards). inverse holds the inverse
+/// of t's diagonal; null: ones.
 template <class T>
 VECTORIZED void solve_narrow_rows(UpperTriangle<T> t, const T* inverse, int rows, int columns, T* b, std::ptrdiff_t step)
 {

@@ -23,7 +23,10 @@ public:
         for (int j = 0; j < int(a.matched_row.size()); ++j) matched_column_[a.matched_row[j]] = j;
     }
 
-    InverseEntry entry(int i, int j) const { return {a_.position[i], a_.position[matched_column_.empty() ? j : matched_column_[j]]}; }
+    InverseEntry entry(int i, int j) const
+    {
+        return {a_.position[i], a_.position[matched_column_.empty() ? j : matched_column_[j]]};
+    }
     double scale(int i, int j) const { return factor_.scaling ? factor_.scaling->column[i] * factor_.scaling->row[j] : 1; }
 
     struct Place { std::int64_t at = -1; bool upper = false; };
@@ -35,7 +38,8 @@ public:
         const int s = a_.supernode_of[q];
         if (p >= a_.first(s)) return in_column(p, q, a_.lower_start[s], 0, false);
         const int t = a_.supernode_of[p];
-        return is_symmetric(factor_.type) ? in_column(q, p, a_.lower_start[t], 0, false) : in_column(q, p, a_.upper_start[t], a_.width(t), true);
+        return is_symmetric(factor_.type) ? in_column(q, p, a_.lower_start[t], 0, false)
+                                          : in_column(q, p, a_.upper_start[t], a_.width(t), true);
     }
 
 private:
@@ -96,8 +100,8 @@ template <class T> void copy_entries(const Factor& inverse, const Rows& rows, co
         }
 }
 
-/// Keeps the values of a factor in a file as one record of a Fortran program: its length before and after, cut into pieces of less than
-/// 2 GB, with a negative length where another piece follows or precedes.
+/// Keeps the values of a factor in a file as one record of a Fortran program: its length before and after, cut into pieces of
+/// less than 2 GB, with a negative length where another piece follows or precedes.
 class SavedValues {
 public:
     SavedValues(const char* name, const Buffer<std::byte>& values) : file_(name)
@@ -162,11 +166,12 @@ template <class Work> void with_factor_on_file(Factor& factor, Work&& work)
 
 } // namespace
 
-InversionTimes inverse_entries(const Analysis& analysis, std::shared_ptr<Factor>& factor, const Rows& rows, Keep keep, int threads,
-                               double* values)
+InversionTimes inverse_entries(const Analysis& analysis, std::shared_ptr<Factor>& factor, const Rows& rows, Keep keep,
+                               int threads, double* values)
 try {
     if (!has_inverse(factor->type)) return {};
-    if (factor->holds != Factor::Holds::factor || analysis.plan.schur > 0) throw Failure(ErrorClass::input, 22, "no factor to invert");
+    if (factor->holds != Factor::Holds::factor || analysis.plan.schur > 0)
+        throw Failure(ErrorClass::input, 22, "no factor to invert");
     const InverseMap map(analysis, *factor);
     const Missing missing = missing_entries(analysis, *factor, rows, map, threads);
     InversionTimes times;
@@ -194,7 +199,8 @@ try {
         if (copy && keep == Keep::nothing) factor = copy;
     }
     const std::size_t parts = is_complex(factor->type) ? 2 : 1;
-    for (std::size_t k = 0; k < missing.entry.size(); ++k) std::copy_n(&missing.value[k * parts], parts, values + missing.entry[k] * parts);
+    for (std::size_t k = 0; k < missing.entry.size(); ++k)
+        std::copy_n(&missing.value[k * parts], parts, values + missing.entry[k] * parts);
     return times;
 } catch (const std::bad_alloc&) {
     throw Failure(ErrorClass::inversion, 0);

@@ -9,12 +9,13 @@ namespace vx {
 /// What becomes of a factor whose memory the inverse needs.
 enum class Keep { nothing, copy, file };
 
-/// Replaces the values of the caller's matrix, complex ones as pairs, by the entries of its inverse at the same places; nothing happens
-/// for types without has_inverse(). factor points to the inverse afterwards when nothing is kept, else to what it was. With Keep::file, or when memory does not suffice for a copy, files
-/// in the working directory hold the factor meanwhile, and stay.
+/// Replaces the values of the caller's matrix, complex ones as pairs, by the entries of its inverse at the same places; nothing
+/// happens for types without has_inverse(). factor points to the inverse afterwards when nothing is kept, else to what it was.
+/// With Keep::file, or when memory does not suffice for a copy, files in the working directory hold the factor meanwhile, and
+/// stay.
 ///
 /// Without the memory or the files that it takes, Failure is thrown with ErrorClass::inversion; values and factor are as before.
-InversionTimes inverse_entries(const Analysis& analysis, std::shared_ptr<Factor>& factor, const Rows& rows, Keep keep, int threads,
-                               double* values);
+InversionTimes inverse_entries(const Analysis& analysis, std::shared_ptr<Factor>& factor, const Rows& rows, Keep keep,
+                               int threads, double* values);
 
 } // namespace vx

@@ -14,8 +14,8 @@ namespace vx {
 
 namespace {
 
-/// Works from the roots of the supernode tree downwards. With J the columns of a supernode, R its rows below, Z the inverse and the
-/// factor as it is stored,
+/// Works from the roots of the supernode tree downwards. With J the columns of a supernode, R its rows below, Z the inverse and
+/// the factor as it is stored,
 ///
 ///     Y = -Z(R,R)·L21     Z(R,J) = Y·L11⁻¹     Z(J,J) = L11⁻ᵀ·(D⁻¹ - L21ᵀ·Y)·L11⁻¹              for L·D·Lᵀ
 ///     V = -U12·Z(R,R)     Z(J,R) = U11⁻¹·V     Z(J,J) = U11⁻¹·(1 - U12·Y)·L11⁻¹                  for L·U
@@ -148,12 +148,14 @@ void Inversion<F, has_upper>::add_ancestors(int s, const Side& lower, const Side
         }
         finished_.wait(k);
         const Block<const T> below = factor_.lower_block<T>(a_, k);
-        subtract({below, place + first, place + first, first, first, end - first, end - first}, lower, has_upper ? &upper : nullptr, work);
+        subtract({below, place + first, place + first, first, first, end - first, end - first}, lower,
+                 has_upper ? &upper : nullptr, work);
         const int rest = int(rows.size()) - end;
         subtract({below, place + end, place + first, end, first, rest, end - first}, lower, &upper, work);
         if constexpr (has_upper) {
             for (int i = end; i < int(rows.size()); ++i) place[i] -= width;
-            subtract({factor_.upper_block<T>(a_, k), place + end, place + first, end, first, rest, end - first}, upper, &lower, work);
+            subtract({factor_.upper_block<T>(a_, k), place + end, place + first, end, first, rest, end - first}, upper, &lower,
+                     work);
         }
         end = first;
     }
@@ -172,7 +174,8 @@ void Inversion<F, has_upper>::subtract(const Piece& piece, const Side& side, con
         }
         gemm<T>('N', 'N', -1, z, side.x.part(piece.column, 0, piece.column_count, width), 1, side.y.part(row, 0, count, width));
         if (mirrored)
-            gemm<T>('T', 'N', -1, z, mirrored->x.part(row, 0, count, width), 1, mirrored->y.part(piece.column, 0, piece.column_count, width));
+            gemm<T>('T', 'N', -1, z, mirrored->x.part(row, 0, count, width), 1,
+                    mirrored->y.part(piece.column, 0, piece.column_count, width));
     }
 }
 
@@ -246,7 +249,8 @@ template <class F, bool has_upper> void Inversion<F, has_upper>::finish_lu(int s
 InversionTimes invert(const Analysis& analysis, Factor& factor, int threads)
 {
     const auto run = [&]<class F>(F) {
-        return is_symmetric(factor.type) ? Inversion<F, false>(analysis, factor, threads).run() : Inversion<F, true>(analysis, factor, threads).run();
+        return is_symmetric(factor.type) ? Inversion<F, false>(analysis, factor, threads).run()
+                                         : Inversion<F, true>(analysis, factor, threads).run();
     };
     if (!has_inverse(factor.type)) throw Failure(ErrorClass::internal, 0, "no inverse of this type");
     if (is_complex(factor.type)) return run(ComplexField());

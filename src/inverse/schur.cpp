@@ -25,7 +25,8 @@ template <class T, class Visit> void for_each_entry(const Analysis& a, const Fac
         const auto rows = a.rows(s);
         const Block<const T> lower = factor.lower_block<T>(a, s);
         for (int j = 0; j < a.width(s); ++j)
-            for (int i = symmetric ? j : 0; i < int(rows.size()); ++i) visit(rows[i] - before, a.first(s) + j - before, lower(i, j));
+            for (int i = symmetric ? j : 0; i < int(rows.size()); ++i)
+                visit(rows[i] - before, a.first(s) + j - before, lower(i, j));
         if (symmetric) continue;
         const Block<const T> upper = factor.upper_block<T>(a, s);
         for (int j = 0; j < a.width(s); ++j)
@@ -74,7 +75,8 @@ bool add_schur(const Analysis& analysis, const Factor& factor, const SchurWindow
     if (factor.summary.schur_entries != full_schur_entries(analysis, factor.type)) return false;
     with_value_type(factor, [&]<class T>(T) {
         const Real<T> alpha = *static_cast<const Real<T>*>(w.alpha), beta = *static_cast<const Real<T>*>(w.beta);
-        const Block<T> matrix(static_cast<T*>(w.matrix), w.last_row - w.first_row + 1, w.last_column - w.first_column + 1, w.stride);
+        const Block<T> matrix(static_cast<T*>(w.matrix), w.last_row - w.first_row + 1, w.last_column - w.first_column + 1,
+                              w.stride);
         for_each_entry<T>(analysis, factor, [&](int i, int j, T value) {
             if (i < w.first_row || i > w.last_row || j < w.first_column || j > w.last_column) return;
             T& target = matrix(i - w.first_row, j - w.first_column);

@@ -15,7 +15,8 @@ template <class T, int K> class PathSolver {
 public:
     PathSolver(const Analysis& a, const Factor& factor)
         : a_(a), x_(a.n), seen_(a.supernodes()),
-          sweep_(a, factor, {.backward_upper = true, .before = factor.row_pivot.data(), .after = factor.column_pivot.data()}, x_.data())
+          sweep_(a, factor, {.backward_upper = true, .before = factor.row_pivot.data(), .after = factor.column_pivot.data()},
+                 x_.data())
     {
         path_.reserve(a.supernodes());
     }
@@ -93,7 +94,8 @@ void solve_all(const Analysis& a, const Factor& factor, std::span<const InverseE
 
 } // namespace
 
-std::vector<double> single_entries(const Analysis& analysis, const Factor& factor, std::span<const InverseEntry> entries, int threads)
+std::vector<double> single_entries(const Analysis& analysis, const Factor& factor, std::span<const InverseEntry> entries,
+                                   int threads)
 {
     std::vector<double> values(entries.size() * (is_complex(factor.type) ? 2 : 1));
     if (entries.empty()) return values;

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "factor/factor.h"
+
+namespace vx {
+
+/// A factor that a program keeps in arrays of its own, numbered from 1: supernodes, their rows, where columns start among the
+/// values (the sign does not count) and the values, of the factor's type. Symmetric types have no U.
+struct FactorArrays {
+    int supernodes;
+    const int* first_column;
+    const std::int64_t* row_start;
+    const int* row_index;
+    const std::int64_t* lower_start;
+    void* lower;
+    const std::int64_t* upper_start = nullptr;
+    void* upper = nullptr;
+
+    /// The structure as the library knows it, without its order.
+    Analysis structure() const;
+
+    /// Copies the values into the factor, whose type and options are set, or back.
+    void load(const Analysis& structure, Factor& factor) const;
+    void store(const Factor& factor) const;
+};
+
+} // namespace vx
