@@ -4,8 +4,10 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <numeric>
+#include <random>
 #include <thread>
 
 #include "support/solver.h"
@@ -154,6 +156,51 @@ TEST(Structure, UnsortedRowsAndMissingDiagonalEntries)
         solver.iparm(13) = 0;
         solver.iparm(21) = 1;
         solution_of_ones(solver, p);
+    }
+}
+
+TEST(Structure, PairsOfASaddlePointProblem)
+{
+    // [2I Bᵀ; B 0] with B = [1 1 0 0; 0 0 1 1]
+    std::vector<Entry> entries = {{0, 4, 1.0}, {1, 4, 1.0}, {2, 5, 1.0}, {3, 5, 1.0}};
+    for (int i = 0; i < 6; ++i) entries.push_back({i, i, i < 4 ? 2.0 : 0.0});
+    Problem p = from_entries(-2, 6, entries);
+    for (const int matching : {1, 2, 3, 4}) {
+        SCOPED_TRACE(matching);
+        Solver solver(-2);
+        solver.iparm(13) = matching;
+        solver.iparm(21) = solver.iparm(33) = 1;
+        solution_of_ones(solver, p);
+        EXPECT_EQ(solver.iparm(14), 0);
+        EXPECT_EQ(solver.iparm(22), 4);
+        EXPECT_EQ(solver.iparm(23), 2);
+        EXPECT_NEAR(solver.dparm(33), std::log(16), 1e-12);
+    }
+}
+
+TEST(Structure, PairsWithoutAnyDiagonal)
+{
+    // [0 A; Aᵀ 0] with the equations of both halves mixed: every pivot is a pair
+    const Problem a = random_grid(11, 9, 8, 1, 5);
+    std::vector<int> place(2 * a.n);
+    std::iota(place.begin(), place.end(), 0);
+    std::shuffle(place.begin(), place.end(), std::mt19937(8));
+    std::vector<Entry> entries;
+    for (int i = 0; i < a.n; ++i)
+        for (int k = a.ia[i] - 1; k < a.ia[i + 1] - 1; ++k) {
+            const int row = place[i], column = place[a.n + a.ja[k] - 1];
+            entries.push_back({std::min(row, column), std::max(row, column), a.value(k)});
+        }
+    for (const int type : {-2, 6}) {
+        Problem p = from_entries(type, 2 * a.n, entries);
+        for (const int matching : {1, 2}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", matching " << matching);
+            Solver solver(type);
+            solver.iparm(13) = matching;
+            solver.iparm(21) = 1;
+            solution_of_ones(solver, p);
+            EXPECT_EQ(solver.iparm(14), 0);
+        }
     }
 }
 

@@ -59,6 +59,7 @@ std::shared_ptr<Analysis> analyse(const Matrix& matrix, const Plan& plan, const 
     const auto a = std::make_shared<Analysis>();
     a->plan = plan;
     if (plan.schur > 0) a->plan.partial_solve = 0;
+    a->plan.dense_tail = std::clamp(plan.dense_tail, 0, matrix.rows.n);
     if (!found.partner.empty()) a->plan.block = a->plan.dense_tail = 0;     // pairs stay together instead
     a->n = matrix.rows.n;
     a->entries = matrix.rows.entries();
