@@ -53,15 +53,6 @@ int solve_diagonal(const Request& r)
     return 0;
 }
 
-int count_threads()
-{
-    int threads = 1;
-    #pragma omp parallel
-    #pragma omp single
-    threads = omp_get_num_threads();
-    return threads;
-}
-
 /// What a factorization needs between calls.
 std::size_t factor_bytes(const Analysis& a, MatrixType type, const FactorOptions& options)
 {
@@ -123,7 +114,7 @@ void Call::run()
     }
     if (r_.phase == 33 && handle_ && !handle_->has_factor(r_.number)) r_.phase = 23;
     check_input(r_, handle_);
-    if (r_.iparm(3) < 1) r_.iparm(3) = count_threads();
+    if (r_.iparm(3) < 1) r_.iparm(3) = omp_get_max_threads();
 
     if (r_.analyses()) analyse();
     std::atomic_ref(r_.pt[0]).fetch_add(1, std::memory_order_relaxed);

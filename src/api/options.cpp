@@ -166,7 +166,7 @@ Plan plan_of(const Request& request)
     plan.partial_solve = std::clamp(if_own(request, 31), 0, 2);
     plan.schur = if_own(request, 38) > request.n ? 0 : std::max(if_own(request, 38), 0);
     plan.block = iparm(53);
-    plan.dense_tail = iparm(54);
+    plan.dense_tail = std::clamp(iparm(54), 0, std::max(request.n, 0));
     plan.exact = if_own(request, 34) != 0 && iparm(2) > 1 && iparm(24) == 1 && iparm(25) == 1;
     return plan;
 }

@@ -78,13 +78,16 @@ void solve_all(const Analysis& a, const Factor& factor, std::span<const InverseE
             first.push_back(k);
             columns = 1;
         }
-    const int groups = int(first.size()), team = std::min(team_size(threads), groups);
+    constexpr double worth_a_team = 1e6;                        // products
+    const int groups = int(first.size());
+    const bool quick = double(groups) * (a.lower_values() + a.upper_values()) * K < worth_a_team;
+    const int team = quick ? 1 : std::min(team_size(threads), groups);
     first.push_back(entries.size());
 
     std::atomic<int> next{0};
     FirstFailure failure;
     auto* target = reinterpret_cast<typename Field<T>::Input*>(values);
-    #pragma omp parallel num_threads(team)
+    #pragma omp parallel num_threads(team) if (team > 1)
     failure.run(0, [&] {
         PathSolver<T, K> solver(a, factor);
         for (int g; (g = next++) < groups;) solver.solve(entries.subspan(first[g], first[g + 1] - first[g]), target + first[g]);
