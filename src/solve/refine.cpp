@@ -117,8 +117,11 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
         product.residual(columns, x, b, r.data());
         const double residual = std::sqrt(square_norm(size, r.data()));
         solve(analysis, factor, options, columns, r.data(), r.data());
-        for_each_index(size, [=, dx = r.data()](std::int64_t i) { x[i] += dx[i]; });
-        const Step step{result.steps, residual, right_side, square_norm(size, r.data()), solution};
+        const double correction = sum(size, [=, dx = r.data()](std::int64_t i) {
+            x[i] += dx[i];
+            return dx[i] * dx[i];
+        });
+        const Step step{result.steps, residual, right_side, correction, solution};
         result.residual = step.relative_residual();
         if (refine.trace) step.print();
         on = progress.goes_on(step, result);

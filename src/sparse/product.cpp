@@ -14,9 +14,17 @@ constexpr int part_count = 16;
 constexpr std::int64_t worth_threads = 500000;      // products, below which threads cost more than they save
 constexpr int chunk = 512;          // rows that are merged at a time
 constexpr int group = 4;            // columns that share one sweep over the matrix
+constexpr int batch = 32;           // columns whose sums are kept at the same time
 
-// What follows shares its loops out among the threads of the region that it is called from.
+/// Calls work(width, k) for groups of columns that begin at k, width being a constant.
+template <class Work> void in_groups(int columns, Work&& work)
+{
+    int k = 0;
+    for (; k + group <= columns; k += group) work(std::integral_constant<int, group>{}, k);
+    for (; k < columns; ++k) work(std::integral_constant<int, 1>{}, k);
+}
 
+/// Shares the rows out among the threads of the region that it is called from.
 template <class F, int Width, class T = typename F::Value>
 void gather(const Matrix& matrix, const T* x, const T* b, T* y)
 {
@@ -119,24 +127,27 @@ template <class F> void Product::apply_as(int columns, const double* x_values, c
     const T* x = reinterpret_cast<const T*>(x_values);
     const T* b = reinterpret_cast<const T*>(b_values);
     T* y = reinterpret_cast<T*>(y_values);
-    const std::ptrdiff_t n = matrix_.rows.n;
-    T* sums = scratch_.get<T>(sums_ * group);
-    #pragma omp parallel num_threads(threads_) if (std::int64_t(matrix_.rows.entries()) * columns >= worth_threads)
-    {
-        int k = 0;
-        for (; k + group <= columns; k += group) apply_group<F, group>(x + k * n, b ? b + k * n : b, y + k * n, sums);
-        for (; k < columns; ++k) apply_group<F, 1>(x + k * n, b ? b + k * n : b, y + k * n, sums);
-    }
-}
-
-template <class F, int Width, class T> void Product::apply_group(const T* x, const T* b, T* y, T* sums) const
-{
-    if (parts_.empty()) return gather<F, Width>(matrix_, x, b, y);
     const int n = matrix_.rows.n;
-    #pragma omp for schedule(dynamic, 1)
-    for (const RowPart& part : parts_) scatter<F, Width>(matrix_, part, x, sums + part.sums * Width);
-    #pragma omp for schedule(static)
-    for (int first = 0; first < n; first += chunk) merge<Width>(n, first, std::min(first + chunk, n), parts_, sums, b, y);
+    const auto column = [n](auto* block, int k) { return block ? block + std::ptrdiff_t(k) * n : block; };
+    T* sums = scratch_.get<T>(sums_ * std::min(columns, batch));
+    #pragma omp parallel num_threads(threads_) if (std::int64_t(matrix_.rows.entries()) * columns >= worth_threads)
+    if (parts_.empty()) {
+        in_groups(columns, [&](auto width, int k) { gather<F, width>(matrix_, column(x, k), column(b, k), column(y, k)); });
+    } else {
+        for (int start = 0; start < columns; start += batch) {
+            const int count = std::min(batch, columns - start);
+            #pragma omp for schedule(dynamic, 1)
+            for (const RowPart& part : parts_)
+                in_groups(count, [&](auto width, int k) {
+                    scatter<F, width>(matrix_, part, column(x, start + k), sums + k * sums_ + part.sums * width);
+                });
+            #pragma omp for schedule(static)
+            for (int first = 0; first < n; first += chunk)
+                in_groups(count, [&](auto width, int k) {
+                    merge<width>(n, first, std::min(first + chunk, n), parts_, sums + k * sums_, column(b, start + k), column(y, start + k));
+                });
+        }
+    }
 }
 
 } // namespace vx

@@ -34,7 +34,6 @@ public:
 private:
     void apply(int columns, const double* x, const double* b, double* y);
     template <class F> void apply_as(int columns, const double* x, const double* b, double* y);
-    template <class F, int Width, class T> void apply_group(const T* x, const T* b, T* y, T* sums) const;
 
     Matrix matrix_;
     int threads_;

@@ -1,0 +1,191 @@
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+
+#include "base/threads.h"
+#include "dense/ldl.h"
+#include "solve/request.h"
+
+namespace vx {
+
+/// Solves for up to K right-hand sides.
+template <class T, int K> class Panel {
+public:
+    using X = Lanes<T, K>;
+    using Value = typename Field<T>::Input;
+
+    explicit Panel(const SolveRequest& request)
+        : r_(request), a_(request.analysis), w_(a_.sweeps), x_(a_.n), trailing_(request.passes.with_schur ? 0 : a_.plan.schur),
+          carried_(std::size_t(w_.groups) * w_.places), sweep_(a_, r_.factor, r_.triangles, x_.data())
+    {
+    }
+
+    void solve(int threads, int columns, const Value* b, Value* x)
+    {
+        columns_ = columns;
+        from_ = b;
+        to_ = x;
+        // All forward steps, the turn, all backward steps. Whoever takes one waits only for earlier ones.
+        const int parts = w_.parts(), turn = parts;
+        Signals done(2 * parts + 1);
+        done_ = &done;
+        std::atomic<int> next{0};
+        const auto work = [&] {
+            for (int item; (item = next++) <= 2 * parts;) {
+                if (item < turn) forward(item);
+                else if (item == turn) for (int part = 0; part < parts; ++part) done.wait(part);
+                else backward(2 * parts - item);
+                done.raise(item);
+            }
+        };
+        if (threads == 1) return work();
+        #pragma omp parallel num_threads(threads)
+        work();
+    }
+
+private:
+    int turn() const { return w_.parts(); }
+    int item_of_backward(int part) const { return 2 * w_.parts() - part; }
+    X* carried(int group) { return carried_.data() + std::size_t(group) * w_.places; }
+
+    std::span<const int> between(int part, int first, int end) const
+    {
+        const auto all = w_.supernodes(part);
+        const auto from = std::lower_bound(all.begin(), all.end(), first), to = std::lower_bound(from, all.end(), end);
+        return {from, to};
+    }
+    std::span<const int> present(int part) const { return between(part, r_.lowest, a_.supernodes()); }
+    std::span<const int> solved(int part) const { return between(part, r_.lowest, r_.schur); }
+    bool solved(const Link& link) const { return link.supernode >= r_.lowest && link.supernode < r_.schur; }
+
+    template <class Work> void for_each_column(std::span<const int> supernodes, Work&& work)
+    {
+        for (const int s : supernodes)
+            for (int j = a_.first(s); j < a_.first(s + 1); ++j) work(j);
+    }
+
+    void forward(int part)
+    {
+        gather(part);
+        if (!r_.passes.forward) return;
+        if (part < w_.groups) {
+            if (w_.places > 0) clear_carried(part);
+            return sweep_.forward(solved(part), w_.places > 0 ? carried(part) : nullptr);
+        }
+        for (int group = 0; group < w_.groups; ++group)
+            if (w_.reach(group, part)) {
+                done_->wait(group);
+                for_each_column(present(part), [&](int j) { subtract(x_[j], T(-1), carried(group)[w_.place[j]]); });
+            }
+        for (const Link& link : w_.links_below(part))
+            if (solved(link)) {
+                done_->wait(w_.part_of[link.supernode]);
+                sweep_.forward(link);
+            }
+        sweep_.forward(solved(part), nullptr);
+    }
+
+    void backward(int part)
+    {
+        done_->wait(turn());
+        if (r_.passes.diagonal) is_hermitian(r_.factor.type) ? divide_pivots<Hermitian>(part) : divide_pivots<Field<T>>(part);
+        if (r_.passes.root) divide_roots(part);
+        if (r_.passes.backward) {
+            if (is_hermitian(r_.factor.type)) for_each_column(present(part), [&](int j) { x_[j].conjugate(); });
+            if (trailing_.size() > 0) for_each_column(between(part, r_.schur, a_.supernodes()), [&](int j) { x_[j] = X(); });
+            if (part < w_.groups) {
+                for (int above = w_.groups; above < w_.parts(); ++above)
+                    if (w_.reach(part, above)) done_->wait(item_of_backward(above));
+            } else {
+                for (const Link& link : w_.links_above(part)) {
+                    if (!solved(link)) continue;
+                    const int row = a_.rows(link.supernode)[link.first];
+                    done_->wait(item_of_backward(w_.part_of[a_.supernode_of[row]]));
+                    sweep_.backward(link);
+                }
+            }
+            sweep_.backward(solved(part), part >= w_.groups);
+        }
+        scatter(part);
+    }
+
+    void clear_carried(int group)
+    {
+        for (int part = w_.groups; part < w_.parts(); ++part)
+            if (w_.reach(group, part)) for_each_column(w_.supernodes(part), [&](int j) { carried(group)[w_.place[j]] = X(); });
+    }
+
+    using Hermitian = Field<T, is_complex_value<T>>;
+
+    template <class F> void divide_pivots(int part)
+    {
+        for (const int s : solved(part)) {
+            const Block<const T> d = r_.factor.template lower_block<T>(a_, s);
+            X* y = &x_[a_.first(s)];
+            for_each_pivot(r_.factor.row_pivot.data() + a_.first(s), a_.width(s),
+                [&](int k) { divide(y[k], F::diagonal(d(k, k))); },
+                [&](int k) {
+                    // D⁻¹ · b is the transpose of bᵀ · D⁻ᵀ.
+                    const PairPivot<F> pair(d(k, k), F::mirror(d(k + 1, k)), d(k + 1, k + 1));
+                    for (int c = 0; c < columns_; ++c) {
+                        T u = y[k].get(c), v = y[k + 1].get(c);
+                        pair.divide(u, v);
+                        y[k].set(c, u);
+                        y[k + 1].set(c, v);
+                    }
+                });
+        }
+    }
+
+    void divide_roots(int part)
+    {
+        for (const int s : solved(part)) {
+            const Block<const T> d = r_.factor.template lower_block<T>(a_, s);
+            for (int k = 0; k < a_.width(s); ++k)
+                divide(x_[a_.first(s) + k], std::sqrt(is_hermitian(r_.factor.type) ? Hermitian::diagonal(d(k, k)) : d(k, k)));
+        }
+    }
+
+    void gather(int part)
+    {
+        const Side& side = r_.in;
+        for_each_column(present(part), [&](int j) {
+            const int equation = side.equation(j), row = side.row(equation);
+            const double scale = side.scale ? side.scale[equation] : 1;
+            X x{};
+            if (row >= 0)
+                for (int c = 0; c < columns_; ++c) x.set(c, T(from_[row + c * r_.length] * scale));
+            x_[j] = x;
+            if (const int k = j - (a_.n - int(trailing_.size())); k >= 0) trailing_[k] = x;
+        });
+    }
+
+    void scatter(int part)
+    {
+        const Side& side = r_.out;
+        const bool conjugated = r_.passes.backward && is_hermitian(r_.factor.type);
+        for_each_column(present(part), [&](int j) {
+            const int equation = side.equation(j), row = side.row(equation);
+            if (row < 0) return;
+            const double scale = side.scale ? side.scale[equation] : 1;
+            const int k = j - (a_.n - int(trailing_.size()));
+            X x = k >= 0 ? trailing_[k] : x_[j];
+            if (conjugated && k < 0) x.conjugate();
+            for (int c = 0; c < columns_; ++c) to_[row + c * r_.length] = Value(x.get(c)) * scale;
+        });
+    }
+
+    const SolveRequest& r_;
+    const Analysis& a_;
+    const Sweeps& w_;
+    Buffer<X> x_, trailing_, carried_;
+    const Sweep<T, K> sweep_;
+    Signals* done_ = nullptr;
+    int columns_ = 0;
+    const Value* from_ = nullptr;
+    Value* to_ = nullptr;
+};
+
+} // namespace vx
