@@ -1,119 +1,345 @@
+// What callers see of the numerical factorization: solutions, inertia, determinants, replaced pivots, Schur complements.
+
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <cstring>
+#include <thread>
 
-#include "base/error.h"
-#include "factor/factor.h"
-#include "support/problem.h"
+#include "support/solver.h"
 
-using namespace vx;
-using test::Problem;
-
+namespace vx::test {
 namespace {
 
-Matrix view(const Problem& p) { return {MatrixType(p.type), {p.n, p.ia.data(), p.ja.data(), 1}, p.a.data()}; }
+constexpr Complex i{0, 1};
 
-/// One matrix from its analysis to its factor.
-struct Factored {
-    explicit Factored(const Problem& p, int threads = 1, FactorOptions options = {}, Plan plan = {}) : options(options)
+/// A handle whose values are taken as they are: no matching, no scaling, no refinement.
+struct Plain : Solver {
+    explicit Plain(int type, int threads = 1) : Solver(type, threads)
     {
-        plan.type = MatrixType(p.type);
-        plan.threads = threads;
-        analysis = analyse(view(p), plan, nullptr);
-        again(p, threads);
+        for (const int k : {8, 11, 13, 28}) iparm(k) = 0;
+        iparm(1) = iparm(33) = 1;
     }
-    void again(const Problem& p, int threads) { factorize({*analysis, view(p), options, analysis->scaling, nullptr, threads}, factor); }
-
-    const Summary& summary() const { return factor.summary; }
-
-    FactorOptions options;
-    std::shared_ptr<const Analysis> analysis;
-    Factor factor;
 };
+
+std::vector<double> as_doubles(const Problem& p, const std::vector<Complex>& values)
+{
+    std::vector<double> result;
+    for (const Complex& v : values) {
+        result.push_back(v.real());
+        if (p.is_complex()) result.push_back(v.imag());
+    }
+    return result;
+}
+
+double distance(const std::vector<double>& x, const std::vector<double>& y)
+{
+    double worst = x.size() == y.size() ? 0 : 1e300;
+    for (std::size_t k = 0; k < x.size() && worst < 1e300; ++k) worst = std::max(worst, std::abs(x[k] - y[k]));
+    return worst;
+}
+
+// The eigenvalues of the grid are known: sums of 2 - 2cos(πi/(N+1)) over the three directions.
+TEST(Factorization, CountsTheEigenvaluesOfAShiftedGrid)
+{
+    const struct { int size, negative; double log_determinant; } cases[] = {{10, 17, 1351.3737333723}, {20, 190, 10723.9545046461}};
+    for (const auto& c : cases)
+        for (const int pairs : {0, 1})
+            for (const int threads : {1, 4}) {
+                SCOPED_TRACE(testing::Message() << c.size << ", pairs " << pairs << ", threads " << threads);
+                Problem p = grid(-2, c.size, c.size, c.size, 6 - 1.3);
+                Plain solver(-2, threads);
+                solver.iparm(21) = pairs;
+                ASSERT_EQ(solver.call(12, p), 0);
+                EXPECT_EQ(solver.iparm(23), c.negative);
+                EXPECT_EQ(solver.iparm(22), p.n - c.negative);
+                EXPECT_NEAR(solver.dparm(33), c.log_determinant, 1e-9 * c.log_determinant);
+            }
+}
 
 /// Each entry of the grid times a small dense matrix: blocks with equations that have to change places.
 Problem grid_of_blocks(int type, int size, const std::vector<double>& block)
 {
-    const Problem grid = test::grid(1, size, size, size, 6);
+    const Problem points = grid(1, size, size, size, 6);
     const int m = int(std::sqrt(block.size()));
-    std::vector<test::Entry> entries;
-    for (int i = 0; i < grid.n; ++i)
-        for (int k = grid.ia[i] - 1; k < grid.ia[i + 1] - 1; ++k)
+    std::vector<Entry> entries;
+    for (int i = 0; i < points.n; ++i)
+        for (int k = points.ia[i] - 1; k < points.ia[i + 1] - 1; ++k)
             for (int p = 0; p < m; ++p)
-                for (int q = 0; q < m; ++q) entries.push_back({i * m + p, (grid.ja[k] - 1) * m + q, grid.a[k] * block[p * m + q]});
-    return test::from_entries(type, grid.n * m, std::move(entries));
+                for (int q = 0; q < m; ++q) entries.push_back({i * m + p, (points.ja[k] - 1) * m + q, points.a[k] * block[p * m + q]});
+    return from_entries(type, points.n * m, std::move(entries));
 }
 
-template <class T> bool same_bits(const T& a, const T& b) { return a.size() == b.size() && std::memcmp(a.data(), b.data(), a.size() * sizeof(a[0])) == 0; }
-
-} // namespace
-
-// The eigenvalues of the grid are known: sums of 2 - 2cos(πi/(N+1)) over the three directions.
-TEST(Factorization, CountsTheNegativeEigenvaluesOfAShiftedGrid)
+TEST(Factorization, FindsTheDeterminantWithEveryType)
 {
-    const struct { int size, negative; double log_determinant; } cases[] = {{10, 17, 1351.3737333723}, {20, 190, 10723.9545046461}};
-    for (const auto& c : cases)
-        for (const bool pairs : {false, true})
+    for (const int type : {1, 2, -2, 3, 4, -4, 6, 11, 13}) {
+        Problem p = grid(type, 20, 20, 20, 6);
+        Plain solver(type, 4);
+        ASSERT_EQ(solver.call(12, p), 0);
+        EXPECT_NEAR(solver.dparm(33), 13463.7303678412, 1e-6) << type;
+        EXPECT_EQ(solver.iparm(14), 0);
+        if (type % 2 == 0) continue;
+        Problem q = grid_of_blocks(type, 10, {1, 9, 2, 3, 1, 7, 8, 2, 1});
+        ASSERT_EQ(solver.call(12, q), 0);
+        EXPECT_NEAR(solver.dparm(33), 11206.2912112498, 1e-6) << type;          // 3 ln|K| + 1000 ln 460
+    }
+}
+
+TEST(Factorization, TakesScalingAndMatchingOutOfTheDeterminant)
+{
+    for (const int type : {11, 13}) {
+        Problem p = dense(type, 2, {0, 2, 3, 1}), q = grid(type, 12, 12, 12, 6);
+        Solver solver(type), plain(type);
+        solver.iparm(33) = plain.iparm(33) = 1;
+        ASSERT_EQ(solver.call(12, p), 0);
+        EXPECT_NEAR(solver.dparm(33), std::log(6), 1e-12);
+        EXPECT_NEAR(std::cos(solver.dparm(32)), type == 13 ? -1 : 1, 1e-12);
+
+        ASSERT_EQ(plain.call(12, q), 0);
+        double factors = 0;
+        for (int row = 0; row < q.n; ++row) {
+            const double factor = std::pow(10, row % 7 - 3);
+            factors += std::log(factor);
+            for (int k = (q.ia[row] - 1) * q.parts(); k < (q.ia[row + 1] - 1) * q.parts(); ++k) q.a[k] *= factor;
+        }
+        ASSERT_EQ(solver.call(12, q), 0);
+        EXPECT_NEAR(solver.dparm(33), plain.dparm(33) + factors, 1e-8);
+    }
+}
+
+TEST(Factorization, SolvesWithEveryTypeAndPrecision)
+{
+    for (const int type : {1, 2, -2, 3, 4, -4, 6, 11, 13, 101, 102, 111}) {        // 101, 102, 111: types 1, -2 and 11 in single precision
+        const bool single = type > 100;
+        const int kind = type == 102 ? -2 : type % 100;
+        for (const int pairs : {0, 1})
             for (const int threads : {1, 4}) {
-                SCOPED_TRACE(testing::Message() << c.size << (pairs ? " pairs" : "") << ", threads " << threads);
-                const Factored f(test::grid(-2, c.size, c.size, c.size, 6 - 1.3), threads, {.pairs = pairs});
-                EXPECT_EQ(f.summary().negative, c.negative);
-                EXPECT_EQ(f.summary().positive, c.size * c.size * c.size - c.negative);
-                EXPECT_NEAR(f.summary().log_determinant, c.log_determinant, 1e-9 * c.log_determinant);
+                SCOPED_TRACE(testing::Message() << "type " << kind << (single ? " single" : "") << ", pairs " << pairs << ", threads " << threads);
+                Problem p = random_grid(kind, 30, 30, 1, 5);
+                const std::vector<double> b = random_vector(std::size_t(p.n) * p.parts());
+                std::vector<double> right = b, x;
+                Plain solver(kind, threads);
+                solver.iparm(21) = pairs;
+                solver.iparm(29) = single;
+                ASSERT_EQ(solver.call(13, p, right, x), 0);
+                const double error = residual(p, x, b);
+                EXPECT_LT(error, single ? 1e-5 : 1e-13);
+                EXPECT_GT(error, single ? 1e-9 : 0) << "not in single precision";
             }
+    }
 }
 
-TEST(Factorization, EveryTypeFindsTheSameDeterminant)
+TEST(Factorization, SmallSystemsWithKnownAnswers)
 {
-    for (const int type : {2, -2, 1, 11, 4, -4, 6, 3, 13})
+    const Complex c{1, 2}, d{1, 1};
+    const struct {
+        const char* name;
+        int type, pairs;
+        std::vector<Complex> a, b, x;
+        double log_determinant, phase;
+        int perturbed;
+    } cases[] = {
+        {"Hermitian, positive", 4, 0, {4, c, conj(c), 3}, {1, 0}, {3 / 7., (-1. + 2. * i) / 7.}, std::log(7), 0, 0},
+        {"Hermitian", -4, 1, {4, c, conj(c), 3}, {1, 0}, {3 / 7., (-1. + 2. * i) / 7.}, std::log(7), 0, 0},
+        {"Hermitian as unsymmetric", 13, 0, {4, c, conj(c), 3}, {1, 0}, {3 / 7., (-1. + 2. * i) / 7.}, std::log(7), 0, 0},
+        {"complex symmetric", 6, 0, {4, c, c, 3}, {1, 0}, {0.186721992 + 0.049792531 * i, -0.029045643 - 0.141078838 * i}, 2.742398467, -0.260602392, 0},
+        {"pair, complex symmetric", 6, 1, {0, d, d, 0}, {0, 2}, {1. - i, 0}, std::log(2), -M_PI / 2, 0},
+        {"pair, Hermitian", -4, 1, {0, d, conj(d), 0}, {0, 2}, {1. + i, 0}, std::log(2), 0, 0},
+        {"pair, real", -2, 1, {0, 1, 1, 0}, {3, 4}, {4, 3}, 0, 0, 0},
+        {"singular", 11, 0, {1, 1, 1, 1}, {2, 2}, {}, std::log(1e-8), 0, 1},
+        {"interchanges", 1, 0, {1, 9, 3, 1}, {19, 5}, {1, 2}, std::log(26), 0, 0},
+        {"tiny values", 3, 0, {2e-50, 1e-50, 1e-50, 2e-50}, {4e-50, 5e-50}, {1, 2}, -229.159897, 0, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Problem p = dense(c.type, 2, c.a);
+        std::vector<double> b = as_doubles(p, c.b), x;
+        Plain solver(c.type);
+        solver.iparm(21) = c.pairs;
+        solver.iparm(10) = 8;
+        ASSERT_EQ(solver.call(12, p), 0);
+        EXPECT_EQ(solver.iparm(14), c.perturbed);
+        EXPECT_NEAR(solver.dparm(33), c.log_determinant, 1e-6);
+        EXPECT_NEAR(std::remainder(solver.dparm(32) - c.phase, 2 * M_PI), 0, 1e-8);
+        if (c.x.empty()) continue;
+        ASSERT_EQ(solver.call(33, p, b, x), 0);
+        EXPECT_LT(distance(x, as_doubles(p, c.x)), 1e-8);
+    }
+}
+
+// Which pivots count as tiny depends on the exponent, the precision and, for symmetric types, the entries beside the diagonal.
+TEST(Factorization, ReplacesTinyPivots)
+{
+    const double step = std::ldexp(1, -14);
+    const std::vector<Complex> nearly_singular = {1, step, step, std::ldexp(1, -27)};          // the last pivot is 3.7e-9
+    const auto beside_pair = [](double d) { return std::vector<Complex>{d, 0, 0, 0, 1, 4, 0, 4, 1}; };
+    const struct { int type, pairs, single, exponent; std::vector<Complex> a; int perturbed; } cases[] = {
+        {-2, 1, 0, 2, beside_pair(0.004), 1}, {-2, 1, 0, 2, beside_pair(0.006), 0},        // 10⁻² / √4
+        {-2, 0, 0, 8, {0, 1, 1, 0}, 1}, {-2, 1, 0, 8, {0, 1, 1, 0}, 0},
+        {11, 0, 0, 8, nearly_singular, 1}, {11, 0, 1, 8, nearly_singular, 0},              // single precision: only zeros
+        {11, 0, 0, 7, nearly_singular, 1}, {11, 0, 1, 7, nearly_singular, 1},
+    };
+    for (const auto& c : cases) {
+        const int n = int(std::sqrt(c.a.size()));
+        Problem p = dense(c.type, n, c.a);
+        Plain solver(c.type);
+        solver.iparm(21) = c.pairs;
+        solver.iparm(29) = c.single;
+        solver.iparm(10) = c.exponent;
+        ASSERT_EQ(solver.call(12, p), 0);
+        EXPECT_EQ(solver.iparm(14), c.perturbed) << "type " << c.type << ", exponent " << c.exponent << ", a(1,1) " << c.a[0];
+    }
+}
+
+TEST(Factorization, FailsWithoutAUsableFactor)
+{
+    const double nan = std::nan("");
+    const struct { const char* name; int type; std::vector<Complex> a; } cases[] = {
+        {"indefinite", 2, {1, 2, 2, 1}}, {"indefinite, Hermitian", 4, {1, 2. * i, -2. * i, 1}}, {"singular", 1, {1, 1, 1, 1}},
+        {"singular, complex", 3, {1, 1, 1, 1}}, {"no number, positive", 2, {1, nan, nan, 1}}, {"no number, symmetric", -2, {1, nan, nan, 1}},
+        {"no number, unsymmetric", 11, {1, 0, nan, 1}},
+    };
+    for (const auto& c : cases) {
+        Problem bad = dense(c.type, 2, c.a), good = dense(c.type, 2, {2, 1, 1, 2});
+        Plain solver(c.type);
+        EXPECT_EQ(solver.call(12, bad), -4) << c.name;
+        EXPECT_EQ(solver.call(22, good), 0) << c.name;
+    }
+}
+
+TEST(Factorization, FailsOnAllThreadsAndGoesOn)
+{
+    Problem good = grid(2, 16, 16, 16, 6), bad = grid(2, 16, 16, 16, 6 - 1.3);
+    Plain solver(2, 8);
+    ASSERT_EQ(solver.call(12, good), 0);
+    const double expected = solver.dparm(33);
+    for (int repeat = 0; repeat < 20; ++repeat) ASSERT_EQ(solver.call(22, bad), -4);
+    ASSERT_EQ(solver.call(22, good), 0);
+    EXPECT_EQ(solver.dparm(33), expected);
+}
+
+TEST(Factorization, KeepsTheMatricesOfAHandleApart)
+{
+    for (const int type : {1, 3, 13, -2, 6}) {
+        const bool symmetric = type % 2 == 0;
+        Problem first = dense(type, 2, symmetric ? std::vector<Complex>{0, 1, 1, 0} : std::vector<Complex>{1, 2, 3, 1});
+        Problem second = dense(type, 2, {3, 1, symmetric ? 1 : 1, 2});
+        std::vector<double> b = as_doubles(first, symmetric ? std::vector<Complex>{1, 1} : std::vector<Complex>{3, 4}), x;
+        Plain solver(type);
+        solver.maxfct = 2;
+        solver.iparm(21) = 1;
+        solver.mnum = 1;
+        ASSERT_EQ(solver.call(12, first), 0);
+        solver.mnum = 2;
+        ASSERT_EQ(solver.call(22, second), 0);
+        solver.mnum = 1;
+        ASSERT_EQ(solver.call(33, first, b, x), 0);
+        EXPECT_LT(distance(x, as_doubles(first, {1, 1})), 1e-12) << type;
+    }
+}
+
+// Options describe what a call does, not what earlier ones left.
+TEST(Factorization, SurvivesOptionsThatChangeBetweenCalls)
+{
+    const struct { int type, parameter, first, then; } cases[] = {
+        {-2, 3, 1, 4}, {2, 3, 4, 1}, {11, 24, 1, 0}, {11, 51, 0, 1}, {-2, 21, 1, 0}, {-2, 21, 0, 1}, {-2, 29, 1, 0}, {1, 29, 0, 1}, {-2, 38, 0, 5},
+    };
+    for (const auto& c : cases)
+        for (const int changed_before : {22, 33}) {
+            SCOPED_TRACE(testing::Message() << "type " << c.type << ", iparm(" << c.parameter << ") changed before phase " << changed_before);
+            Problem p = random_grid(c.type, 9, 9, 9, 5);
+            const std::vector<double> b = random_vector(p.n);
+            std::vector<double> right = b, x;
+            Plain solver(c.type);
+            solver.iparm(c.parameter) = c.first;
+            for (const int phase : {11, 22, 33}) {
+                if (phase == changed_before) solver.iparm(c.parameter) = c.then;
+                ASSERT_EQ(solver.call(phase, p, right, x), 0);
+            }
+            const bool single = c.parameter == 29 && (changed_before == 22 ? c.then : c.first);
+            EXPECT_LT(residual(p, x, b), single ? 1e-5 : 1e-13);
+        }
+}
+
+TEST(Factorization, LeavesTheSchurComplementOut)
+{
+    for (const auto& [type, entries] : {std::pair{2, 3}, {-2, 3}, {1, 4}, {11, 4}}) {
+        Problem p = from_entries(type, 4, {{0, 0, 2}, {0, 1, -1}, {1, 0, -1}, {1, 1, 2}, {1, 2, -1}, {2, 1, -1}, {2, 2, 2}, {2, 3, -1}, {3, 2, -1}, {3, 3, 2}});
+        Plain solver(type);
+        solver.iparm(38) = 2;
+        ASSERT_EQ(solver.call(12, p), 0);
+        EXPECT_EQ(solver.iparm(39), entries);
+        EXPECT_NEAR(solver.dparm(33), std::log(3), 1e-12) << type;
+        p.a.back() = std::nan("");
+        EXPECT_EQ(solver.call(22, p), -4);
+    }
+}
+
+/// -1 2 -1, with the diagonal entry of the last equation.
+Problem chain(int type, int n, double last)
+{
+    std::vector<Entry> entries;
+    for (int k = 0; k < n; ++k) {
+        entries.push_back({k, k, k < n - 1 ? 2 : last});
+        if (k > 0) entries.insert(entries.end(), {{k, k - 1, -1}, {k - 1, k, -1}});
+    }
+    return from_entries(type, n, std::move(entries));
+}
+
+TEST(Factorization, RecomputesWhatChanged)
+{
+    const int n = 1000;
+    for (const int type : {-2, 1, 11, 3, 6})
         for (const int threads : {1, 4}) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", threads " << threads);
-            const Factored f(test::grid(type, 20, 20, 20, 6), threads);
-            EXPECT_NEAR(f.summary().log_determinant, 13463.7303678412, 1e-6);
-            EXPECT_EQ(f.summary().perturbed, 0);
+            const bool uses_marks = type % 2 != 0 || threads == 1;
+            Problem p = chain(type, n, 2), changed = chain(type, n, -5);
+            Plain solver(type, threads);
+            ASSERT_EQ(solver.call(12, p), 0);
+            EXPECT_NEAR(solver.dparm(33), std::log(n + 1), 1e-9);
+
+            solver.iparm(41) = 1;
+            changed.ja.resize(2 * p.ja.size());
+            ASSERT_EQ(solver.call(22, changed), 0);             // nothing is marked: the old factor stays
+            EXPECT_NEAR(solver.dparm(33), uses_marks ? std::log(n + 1) : std::log(6 * n - 1), 1e-9);
+
+            int& mark = changed.ja.back();
+            mark = 1;
+            ASSERT_EQ(solver.call(22, changed), 0);
+            EXPECT_NEAR(solver.dparm(33), std::log(6 * n - 1), 1e-9);
+            EXPECT_EQ(mark, !uses_marks);
+            if (type == -2) {
+                EXPECT_EQ(solver.iparm(22), n - 1);
+                EXPECT_EQ(solver.iparm(23), 1);
+            }
+
+            Plain fresh(type, threads);                         // without an old factor all is computed
+            fresh.iparm(41) = 1;
+            ASSERT_EQ(fresh.call(12, changed), 0);
+            EXPECT_NEAR(fresh.dparm(33), std::log(6 * n - 1), 1e-9);
         }
 }
 
-TEST(Factorization, KeepsTrackOfInterchanges)
+TEST(Factorization, RunsInSeveralThreadsOfTheCaller)
 {
-    for (const int type : {1, 3, 11, 13}) {
-        const Factored f(grid_of_blocks(type, 10, {1, 9, 2, 3, 1, 7, 8, 2, 1}), 4);
-        EXPECT_NEAR(f.summary().log_determinant, 11206.2912112498, 1e-6) << type;       // 3 ln|K| + 1000 ln 460
-    }
+    const Problem p = grid(-2, 12, 12, 12, 6 - 1.3);
+    const std::vector<double> b = random_vector(p.n);
+    const auto solve = [&](std::vector<double>& x) {
+        for (int repeat = 0; repeat < 10; ++repeat) {
+            Problem mine = p;
+            std::vector<double> right = b;
+            Plain solver(-2, 4);
+            if (solver.call(13, mine, right, x) != 0) x.clear();
+        }
+    };
+    std::vector<double> alone, first, second;
+    solve(alone);
+    std::thread one([&] { solve(first); }), two([&] { solve(second); });
+    one.join();
+    two.join();
+    ASSERT_EQ(alone.size(), b.size());
+    EXPECT_EQ(first, alone);
+    EXPECT_EQ(second, alone);
 }
 
-TEST(Factorization, GivesTheSameBitsForEveryTeam)
-{
-    for (const int type : {2, -2, 11}) {
-        const Problem p = test::random_grid(type, 14, 14, 14, 5);
-        Factored f(p, 8, {.pairs = true});
-        const Factor first = std::move(f.factor);
-        for (const int threads : {1, 2, 3, 8, 8}) {
-            SCOPED_TRACE(testing::Message() << "type " << type << ", threads " << threads);
-            f.factor = {};
-            f.again(p, threads);
-            EXPECT_TRUE(same_bits(first.lower, f.factor.lower));
-            EXPECT_TRUE(same_bits(first.upper, f.factor.upper));
-            EXPECT_TRUE(same_bits(first.row_pivot, f.factor.row_pivot));
-        }
-    }
-}
-
-TEST(Factorization, FailsWhenNotPositiveDefiniteAndCanBeRepeated)
-{
-    const Problem good = test::grid(2, 16, 16, 16, 6), bad = test::grid(2, 16, 16, 16, 6 - 1.3);
-    Factored f(good, 8);
-    const double expected = f.summary().log_determinant;
-    for (int repeat = 0; repeat < 20; ++repeat) {
-        try {
-            f.again(bad, 8);
-            FAIL() << "an indefinite matrix has no Cholesky factor";
-        } catch (const Failure& failure) {
-            EXPECT_EQ(failure.kind, ErrorClass::numerical);
-        }
-        EXPECT_EQ(f.factor.holds, Factor::Holds::nothing);
-    }
-    f.again(good, 8);
-    EXPECT_EQ(f.summary().log_determinant, expected);
-}
+} // namespace
+} // namespace vx::test

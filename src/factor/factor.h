@@ -65,7 +65,7 @@ struct Job {
     const Analysis& analysis;
     Matrix matrix;
     FactorOptions options;
-    std::shared_ptr<const Scaling> scaling; // null: none
+    std::shared_ptr<const Scaling> scaling = nullptr;   // null: none
     int* marks = nullptr;                   // one word an entry, 1: changed; cleared when read. Null: no marks
     int threads = 1;
 };

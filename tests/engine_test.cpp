@@ -1,0 +1,37 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "factor/factor.h"
+#include "support/problem.h"
+
+using namespace vx;
+
+namespace {
+
+bool same_bits(const Buffer<std::byte>& a, const Buffer<std::byte>& b)
+{
+    return std::equal(a.data(), a.data() + a.size(), b.data(), b.data() + b.size());
+}
+
+} // namespace
+
+TEST(Engine, GivesTheSameBitsForEveryTeam)
+{
+    for (const int type : {2, -2, 1, 11, 4, -4, 6, 3, 13}) {
+        const test::Problem p = test::random_grid(type, 12, 12, 12, 5);
+        const Matrix matrix{MatrixType(type), {p.n, p.ia.data(), p.ja.data(), 1}, p.a.data()};
+        const auto analysis = analyse(matrix, {.type = matrix.type, .threads = 8}, nullptr);
+        Factor alone;
+        factorize({*analysis, matrix, {.pairs = true}}, alone);
+        for (const int threads : {2, 3, 8, 8}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", threads " << threads);
+            Factor factor;
+            factorize({.analysis = *analysis, .matrix = matrix, .options = {.pairs = true}, .threads = threads}, factor);
+            EXPECT_TRUE(same_bits(alone.lower, factor.lower));
+            EXPECT_TRUE(same_bits(alone.upper, factor.upper));
+            EXPECT_EQ(alone.row_pivot, factor.row_pivot);
+            EXPECT_EQ(alone.column_pivot, factor.column_pivot);
+        }
+    }
+}
