@@ -23,7 +23,7 @@ Pairs::Pairs(const Matrix& matrix, const Preprocessing& found) : partner_(found.
 
 Pattern Pairs::padded(const Rows& rows, bool all) const
 {
-    constexpr double pivot = 0.01;
+    constexpr double pivot = 0.01;          // smaller ones would let the rest of the matrix grow too much
     std::vector<int> partner = partner_;
     for (int i = 0; i < rows.n; ++i)
         if (!all && std::max(diagonal_[i], diagonal_[partner_[i]]) >= pivot) partner[i] = i;
