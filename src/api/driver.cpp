@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <atomic>
 #include <limits>
 
 #include <omp.h>
@@ -115,9 +114,10 @@ void Call::run()
     if (r_.phase == 33 && handle_ && !handle_->has_factor(r_.number)) r_.phase = 23;
     check_input(r_, handle_);
     if (r_.iparm(3) < 1) r_.iparm(3) = omp_get_max_threads();
+    if (r_.iparm(51) == 0) r_.iparm(52) = 1;
 
     if (r_.analyses()) analyse();
-    std::atomic_ref(r_.pt[0]).fetch_add(1, std::memory_order_relaxed);
+    if (r_.phase != 33) ++r_.pt[0];
     const IterationMode mode(r_);
     const bool keeps_factor = handle_->has_factor(r_.number) && (r_.phase == 33 || mode.keeps_factor(r_, slot()));
     if (r_.phase != 11 && !keeps_factor) factorize();

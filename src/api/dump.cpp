@@ -32,10 +32,12 @@ std::string name_of(const Series& series, int phase)
     return std::string(prefix ? prefix : series.prefix) + tail;
 }
 
+bool is_wanted(const Series& series) { return std::getenv(series.variable) != nullptr; }
+
 /// Writes the next file of a series if the environment asks for it.
 template <class Write> void dump(Series& series, const Request& request, Write&& write)
 {
-    if (!std::getenv(series.variable)) return;
+    if (!is_wanted(series)) return;
     static std::mutex one_at_a_time;
     const std::lock_guard lock(one_at_a_time);
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(name_of(series, request.phase).c_str(), "w"), std::fclose);
@@ -89,7 +91,7 @@ void write_coordinates(std::FILE* file, const Request& r)
 
 void dump_matrix(const Request& r)
 {
-    if (!is_readable(r)) return;
+    if ((!is_wanted(matrices) && !is_wanted(coordinates)) || !is_readable(r)) return;
     dump(matrices, r, [&](std::FILE* file) {
         write_rows(file, r);
         if (r.phase % 10 == 3 && r.b) write_vector(file, is_complex(MatrixType(r.type)), r.n, r.b);

@@ -22,9 +22,9 @@ struct NumberedStructure {
     std::vector<std::int64_t> column_start, row_start;
 };
 
-/// What is kept between calls. The caller's array counts the calls in its first word, which is 0 for a fresh handle, and holds the
-/// address of this in the second one. Nothing points back, so the array may be moved. Solves change nothing here, so that threads
-/// can solve side by side.
+/// What is kept between calls. The caller's array holds a count of the calls that change this in its first word, 0 for a fresh
+/// handle, and the address of this in the second one. Nothing points back, so the array may be moved. Solves change nothing here,
+/// so that threads can solve side by side.
 struct Handle {
     std::shared_ptr<const Analysis> analysis;
     int room = 0;                       // matrix numbers go from 1 to this one
