@@ -156,6 +156,16 @@ void ZEMAVXTR_smat_to_full_structure(ZEMAVXTR_smat *mat, int values, unsigned *m
 void smat_to_full_structure_cpx(ZEMAVXTR_smat *mat, int values, unsigned *map);
 ZEMAVXTR_smat *ZEMAVXTR_smat_copy_full_structure(const ZEMAVXTR_smat *mat, int values, unsigned *map);
 
+/* Row j of the result is column j; of a triangle it is a copy. A != NULL */
+ZEMAVXTR_smat *ZEMAVXTR_smat_copy_trans(const ZEMAVXTR_smat *A);
+void ZEMAVXTR_smat_trans(ZEMAVXTR_smat *A);
+/* The structure below the diagonal of a triangle; map, when given, tells for each entry where it is in A. A != NULL, A->sym */
+ZEMAVXTR_smat *ZEMAVXTR_smat_sym_trans_pta(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *map);
+/* The blocks before and from row and column k on, as whole matrices; the lower two only when there is a place for both. */
+void ZEMAVXTR_smat_fc_split(const ZEMAVXTR_smat *A, unsigned k, ZEMAVXTR_smat **A11, ZEMAVXTR_smat **A12, ZEMAVXTR_smat **A21,
+                            ZEMAVXTR_smat **A22);
+void ZEMAVXTR_smat_get_diag(const ZEMAVXTR_smat *A, double *d);     /* rows without a diagonal entry leave d as it is */
+
 /* The pattern of A + A^T; the values no longer belong to it. */
 void ZEMAVXTR_smat_symmetrize_structure(ZEMAVXTR_smat *mat);
 /* The graph of the rows and that of A + A^T, without loops. Arrays are allocated where *xadj or *adjncy is NULL. */
@@ -189,6 +199,42 @@ typedef struct ZEMAVXTR_smat_col_index {
 
 ZEMAVXTR_smat_col_index *ZEMAVXTR_smat_col_index_new(const ZEMAVXTR_smat *A);               /* A != NULL */
 void ZEMAVXTR_smat_col_index_free(ZEMAVXTR_smat_col_index *index);
+
+/* ---- Matching and pivots -------------------------------------------------------------------------------------------------- */
+
+/* All entries but zeros, in both triangles, as logarithms of their moduli. */
+ZEMAVXTR_smat *ZEMAVXTR_smat_copy_log_to_full(const ZEMAVXTR_smat *A);
+double ZEMAVXTR_vec_inf_norm(const double *values, int n);
+/* Gives rows to columns: perm->p[j] is the row for column j or -1. Takes as many rows as possible and, of all ways to do it, the one with
+ * the largest sum of L(i,j); with warm != 0 that of L(i,j) - v[j], where v is what the caller hands in. Afterwards u[i] + v[j] >= L(i,j),
+ * with = for the rows that have a column. A square matrix gets a complete permutation. */
+void ZEMAVXTR_smat_maxmatching(const ZEMAVXTR_smat *L, ZEMAVXTR_perm *perm, double *u, double *v, int warm);
+/* The same for the logarithms of A's entries. u and v get logarithms of scaling factors, or all 0 when one of them were too large. */
+void ZEMAVXTR_smat_unsym_reordering_mps(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *perm, double *u, double *v, int warm);
+
+/* Orders the n equations of an upper triangle so that 2x2 pivots stand side by side. match: on entry the row matched to each column, on
+ * return the equation at each position. sym_perm_1x1_pivots: the positions of the 1x1 pivots. method: as iparm(2). ddist: room for
+ * nparts pairs, gets first and last position of the ndom parts that do not touch each other. Separators are not marked: marklevels
+ * becomes 1 and sepmarks 0. Returns 1, or 0 without memory. sym_perm_1x1_pivots != NULL */
+int ZEMAVXTR_mps_sym_vextral(int n, const int *ia, const int *ja, const double *a, int method, const int *nparts, int *match,
+                             ZEMAVXTR_bitvec *sym_perm_1x1_pivots, int *ndom, int *ddist, const int *parallel, int *marklevels,
+                             int *sepmarks);
+/* The structure of a triangle, enlarged so that both rows of each pair have the same columns. order and flags: match and
+ * sym_perm_1x1_pivots of the function above; flags are all set. map_o2f: where each entry of A went. map_o2f->n == A->nnz */
+ZEMAVXTR_smat *ZEMAVXTR_build_padded_2x2_mat(const ZEMAVXTR_smat *A, const ZEMAVXTR_perm *order, ZEMAVXTR_bitvec *flags,
+                                             ZEMAVXTR_perm *map_o2f);
+/* How many rows there are from the first one on that has nothing but a zero on and right of the diagonal; the last one does not count. */
+unsigned ZEMAVXTR_smat_guess_constraint_size(const ZEMAVXTR_smat *A);
+
+/* Orderings of the graph of A + A^T. perm gets the new position of each row, ddist as above (n: its length). perm != NULL,
+ * perm->n == A->m, ddist != NULL, (ddist->n & 1) == 0 */
+void ZEMAVXTR_smat_reordering_gepmmd(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *perm);
+void ZEMAVXTR_smat_reordering_gepcmd(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *perm, int ndomains);
+void ZEMAVXTR_smat_reordering_amd(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *perm);
+void ZEMAVXTR_smat_reordering_metis_ddist(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *perm, int nparts, ZEMAVXTR_perm *ddist, int parallel,
+                                          int *marklevels, int *sepmarks);
+void smat_reordering_metis51_ddist(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *perm, int nparts, ZEMAVXTR_perm *ddist, int parallel,
+                                   int *marklevels, int *sepmarks);
 
 #ifdef __cplusplus
 }

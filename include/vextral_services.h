@@ -363,6 +363,21 @@ void prtcvs_vextral_(const char *label, const int *count, const double *values, 
 /* Both triangles of a symmetric matrix (type -2 or 6) in place of the upper one; ja and a must have room for them. */
 void symcsr_to_fullcsr_(const int *n, int *ia, int *ja, double *a, const int *mtype);
 
+/* ---- Matching and scaling ------------------------------------------------------------------------------------------------- */
+
+/* Finds the rows that give the columns of a square matrix the diagonal with the largest product: match[j] is the row for column j.
+ * a(i,j) exp(row_log[i] + col_log[j]) then has modulus 1 on this diagonal and at most 1 elsewhere. Numbered from 0. Returns 0, or -2
+ * without memory. With transposed != 0 the rows are scaled to 1 first, and row_log[j] belongs to the row match[j]. */
+int mps_vextral(int64_t unused1, int64_t unused2, int64_t unused3, int n, const int *ia, const int *ja, const double *a,
+                int *match, double *row_log, double *col_log, int transposed);
+void convert2abs_(const int *count, const double *z, double *out);                                  /* moduli of complex values */
+/* From logarithms d of n column and n row factors to the factors, at most 1e25; the last nschur ones are 1. For symmetric types the
+ * first half gets the geometric mean of both. flag 0: no scaling, all are 1; -1: outperm becomes the identity as well. */
+void rr33adcopy_(const int *flag, const int *n, const int *perm, const double *d, int *outperm, double *outscal, const int *mtype,
+                 const int *nschur);
+void rr33adcopy2_(const int *flag, const int *n, const int *perm, const double *d, double *outscal, const int *mtype,
+                  const int *nschur);
+
 /* ---- Printing: text is a format of the C library with count (at most 4) places; length is not used ------------------------- */
 
 void print_ci_(const int *length, const char *text, const int *count, const int *values);          /* on standard error */

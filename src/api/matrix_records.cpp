@@ -9,14 +9,9 @@
 #include "sparse/arrange.h"
 #include "vextral_records.h"
 
-using vx::allocated, vx::Arranged, vx::copied, vx::Owned, vx::Rows, vx::unless_out_of_memory;
+using vx::allocated, vx::Arranged, vx::copied, vx::Owned, vx::Rows, vx::rows_of, vx::unless_out_of_memory;
 
 namespace {
-
-Rows rows_of(const ZEMAVXTR_smat* mat)
-{
-    return {int(mat->m), reinterpret_cast<const int*>(mat->ia), reinterpret_cast<const int*>(mat->ja), 0};
-}
 
 int parts(const ZEMAVXTR_smat* mat) { return !mat->a ? 0 : mat->is_complex ? 2 : 1; }
 
@@ -67,6 +62,35 @@ void assign(ZEMAVXTR_smat* mat, const Arranged& arranged, int parts)
     if (parts == 0) return;
     std::free(mat->a);
     mat->a = values.release();
+}
+
+/// A record of its own for rows that were made from another one, as a whole matrix.
+ZEMAVXTR_smat* make(const ZEMAVXTR_smat* from, const Arranged& arranged, unsigned columns, int parts)
+{
+    auto values = parts > 0 ? gather(arranged, from->a, parts) : nullptr;
+    ZEMAVXTR_smat* result = new_matrix(unsigned(arranged.start.size()) - 1, columns, unsigned(arranged.column.size()), 0, 0);
+    std::copy(arranged.start.begin(), arranged.start.end(), result->ia);
+    std::copy(arranged.column.begin(), arranged.column.end(), result->ja);
+    result->a = values.release();
+    result->is_complex = parts == 2;
+    return result;
+}
+
+/// Rows and columns from the given ones up to the given ends.
+ZEMAVXTR_smat* block(const ZEMAVXTR_smat* mat, unsigned row, unsigned row_end, unsigned column, unsigned column_end)
+{
+    return unless_out_of_memory([&] {
+        Arranged part{{0}, {}, {}};
+        for (unsigned i = row; i < row_end; ++i) {
+            for (unsigned k = mat->ia[i]; k < mat->ia[i + 1]; ++k) {
+                if (mat->ja[k] < column || mat->ja[k] >= column_end) continue;
+                part.column.push_back(int(mat->ja[k] - column));
+                part.source.push_back(int(k));
+            }
+            part.start.push_back(int(part.column.size()));
+        }
+        return make(mat, part, column_end - column, parts(mat));
+    });
 }
 
 void resize(ZEMAVXTR_smat* mat, unsigned nnz, int parts)
@@ -301,6 +325,57 @@ EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_copy_full_structure(const ZEMAVXTR_smat* mat
     if (!result->sym) return result;
     ZEMAVXTR_smat_free(result);
     return nullptr;
+}
+
+EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_copy_trans(const ZEMAVXTR_smat* A)
+{
+    DEMAND(A != nullptr, "A != NULL");
+    if (A->sym) return smat_copy_cpx(A);
+    return unless_out_of_memory([&] { return make(A, vx::transpose(rows_of(A), int(A->n)), A->m, parts(A)); });
+}
+
+EXPORT void ZEMAVXTR_smat_trans(ZEMAVXTR_smat* A)
+{
+    ZEMAVXTR_smat* result = ZEMAVXTR_smat_copy_trans(A);
+    if (!result) return;
+    result->map_o2f = A->map_o2f;
+    std::swap(*A, *result);
+    ZEMAVXTR_smat_free(result);
+}
+
+EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_sym_trans_pta(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* map)
+{
+    DEMAND(A != nullptr, "A != NULL");
+    DEMAND(A->sym, "A->sym");
+    return unless_out_of_memory([&] {
+        std::vector<vx::Placed> upper;
+        for (int i = 0; i < int(A->m); ++i)
+            for (unsigned k = A->ia[i]; k < A->ia[i + 1]; ++k)
+                if (int(A->ja[k]) > i) upper.push_back({int(A->ja[k]), i, int(k)});
+        const Arranged lower = vx::arrange(int(A->n), int(A->m), upper);
+        ZEMAVXTR_smat* result = make(A, lower, A->m, 0);
+        if (map) std::copy(lower.source.begin(), lower.source.end(), map->p);
+        return result;
+    });
+}
+
+EXPORT void ZEMAVXTR_smat_fc_split(const ZEMAVXTR_smat* A, unsigned k, ZEMAVXTR_smat** A11, ZEMAVXTR_smat** A12,
+                                   ZEMAVXTR_smat** A21, ZEMAVXTR_smat** A22)
+{
+    *A11 = block(A, 0, k, 0, k);
+    *A12 = block(A, 0, k, k, A->n);
+    if (!A21 || !A22) return;
+    *A21 = block(A, k, A->m, 0, k);
+    *A22 = block(A, k, A->m, k, A->n);
+}
+
+EXPORT void ZEMAVXTR_smat_get_diag(const ZEMAVXTR_smat* A, double* d)
+{
+    for (unsigned i = 0; i < A->m; ++i) {
+        unsigned* const end = A->ja + A->ia[i + 1];
+        unsigned* const found = std::find(A->ja + A->ia[i], end, i);
+        if (found != end) std::copy_n(A->a + (found - A->ja) * parts(A), parts(A), d + std::size_t(i) * parts(A));
+    }
 }
 
 EXPORT void ZEMAVXTR_smat_symmetrize_structure(ZEMAVXTR_smat* mat)

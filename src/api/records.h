@@ -6,6 +6,9 @@
 #include <memory>
 #include <new>
 
+#include "sparse/rows.h"
+#include "vextral_records.h"
+
 /// Ends the process, in every kind of build, when a caller breaks a condition that is part of a function's contract.
 #define DEMAND(condition, text) ((condition) ? void() : vx::fail_assertion(text, __func__, __FILE__, __LINE__))
 
@@ -47,6 +50,11 @@ template <class Work> auto unless_out_of_memory(Work&& work) noexcept -> decltyp
     } catch (const std::bad_alloc&) {
         return decltype(work())();
     }
+}
+
+inline Rows rows_of(const ZEMAVXTR_smat* mat)
+{
+    return {int(mat->m), reinterpret_cast<const int*>(mat->ia), reinterpret_cast<const int*>(mat->ja), 0};
 }
 
 } // namespace vx

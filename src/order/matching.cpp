@@ -282,22 +282,6 @@ bool Assignment::can_end(int root)
     return found;
 }
 
-/// Closes the chains i -> row_of[i] -> ... that end at a column without a row.
-void complete(Matching& matching)
-{
-    const int n = int(matching.row_of.size());
-    std::vector<bool> has_column(n);
-    for (const int row : matching.row_of)
-        if (row >= 0) has_column[row] = true;
-    for (int i = 0; i < n; ++i) {
-        if (has_column[i]) continue;
-        int end = i;
-        while (matching.row_of[end] >= 0) end = matching.row_of[end];
-        matching.row_of[end] = i;
-        if (end == i) matching.row_log[i] = 0;
-    }
-}
-
 /// The logarithms of entries from the first `source_rows` rows. place(i, j, take) calls take(row, column) for each place that entry
 /// (i, j) goes to.
 template <class Place>
@@ -361,6 +345,21 @@ Matching find_matching(Weights weights, std::vector<double> column_weight)
     for (double& price : matching.row_log) price = -price;
     for (int j = 0; j < weights.columns; ++j) matching.column_log[j] = -matching.column_log[j] - column_weight[j];
     return matching;
+}
+
+void complete(Matching& matching)
+{
+    const int n = int(matching.row_of.size());
+    std::vector<bool> has_column(n);
+    for (const int row : matching.row_of)
+        if (row >= 0) has_column[row] = true;
+    for (int i = 0; i < n; ++i) {
+        if (has_column[i]) continue;
+        int end = i;                                        // of the chain i -> row_of[i] -> ...
+        while (matching.row_of[end] >= 0) end = matching.row_of[end];
+        matching.row_of[end] = i;
+        if (end == i) matching.row_log[i] = 0;
+    }
 }
 
 Matching find_diagonal(Weights weights)

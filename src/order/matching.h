@@ -40,8 +40,11 @@ Weights log_couplings(const Matrix& matrix, int split, int leading, int threads)
 /// weight - column_weight[j]. For each entry weight + row_log + column_log is at most 0, and exactly 0 for the matched ones.
 Matching find_matching(Weights weights, std::vector<double> column_weight);
 
-/// The same for a square matrix, by the plain sum of the weights, and completed to a permutation: a column that is left over gets a row
-/// that is left over, itself when possible.
+/// Turns the matching of a square matrix into a permutation: a column that is left over gets a row that is left over, its own when
+/// possible.
+void complete(Matching& matching);
+
+/// The permutation of a square matrix that has the largest product on the diagonal.
 Matching find_diagonal(Weights weights);
 
 } // namespace vx

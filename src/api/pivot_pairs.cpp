@@ -1,0 +1,149 @@
+// 1x1 and 2x2 pivots of symmetric matrices, and orderings, on the records of C programs.
+
+#include <algorithm>
+#include <cmath>
+#include <exception>
+
+#include <omp.h>
+
+#include "api/export.h"
+#include "api/records.h"
+#include "order/ordering.h"
+#include "order/pairing.h"
+#include "order/preprocess.h"
+#include "sparse/adjacency.h"
+#include "sparse/permutation.h"
+#include "symbolic/structure.h"
+#include "vextral_records.h"
+
+using vx::Pattern, vx::Plan, vx::Range, vx::rows_of;
+
+namespace {
+
+/// Pairs of first and last positions; returns how many there are.
+int write_domains(const std::vector<Range>& domains, int n, int* ddist)
+{
+    if (domains.empty()) return write_domains({{0, n - 1}}, n, ddist);
+    for (const Range& domain : domains) {
+        *ddist++ = domain.first;
+        *ddist++ = domain.last;
+    }
+    return int(domains.size());
+}
+
+/// perm gets the new position of each row; when the ordering fails, the rows stay where they are.
+std::vector<Range> order(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, Plan::Method method, int domains = 1, bool parallel = false)
+{
+    DEMAND(perm != nullptr, "perm != NULL");
+    DEMAND(perm->n == A->m, "perm->n == A->m");
+    try {
+        vx::Ordering found = vx::order(vx::adjacency(rows_of(A)), {}, {method, parallel, domains, parallel ? omp_get_max_threads() : 1, {}});
+        vx::invert(found.perm, perm->p);
+        return std::move(found.domains);
+    } catch (const std::exception&) {
+        ZEMAVXTR_perm_ident(perm);
+        return {};
+    }
+}
+
+void dissect(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, Plan::Method method, int nparts, ZEMAVXTR_perm* ddist, bool parallel,
+             int* sepmarks)
+{
+    DEMAND(ddist != nullptr, "ddist != NULL");
+    DEMAND((ddist->n & 1) == 0, "(ddist->n & 1) == 0");
+    const std::vector<Range> domains = order(A, perm, method, std::min(nparts, int(ddist->n / 2)), parallel);
+    ddist->n = 2 * write_domains(domains, int(A->m), ddist->p);
+    std::fill_n(sepmarks, A->m, 0);
+}
+
+} // namespace
+
+extern "C" {
+
+EXPORT int ZEMAVXTR_mps_sym_vextral(int n, const int* ia, const int* ja, const double* a, int method, const int* nparts, int* match,
+                                    ZEMAVXTR_bitvec* sym_perm_1x1_pivots, int* ndom, int* ddist, const int* parallel, int* marklevels,
+                                    int* sepmarks)
+{
+    DEMAND(sym_perm_1x1_pivots != nullptr, "sym_perm_1x1_pivots != NULL");
+    try {
+        const vx::Matrix matrix{vx::MatrixType::real_symmetric, {n, ia, ja, 0}, a};
+        const std::vector<int> partner = vx::find_pairs(matrix, {match, std::size_t(n)});
+        vx::Analysis analysis;
+        analysis.n = n;
+        analysis.plan.method = Plan::Method(method);
+        analysis.plan.threads = *nparts;
+        analysis.plan.parallel_dissection = *parallel == 1;
+        const std::vector<Range> domains = order_equations(analysis, vx::adjacency_of_triangle(matrix.rows), partner, nullptr);
+
+        *ndom = write_domains(domains, n, ddist);
+        *marklevels = 1;
+        std::fill_n(sepmarks, n, 0);
+        std::ranges::copy(analysis.perm, match);
+        for (int k = 0; k < n; ++k) (partner[match[k]] == match[k] ? ZEMAVXTR_bitvec_set : ZEMAVXTR_bitvec_unset)(sym_perm_1x1_pivots, k);
+        return 1;
+    } catch (const std::exception&) {
+        return 0;
+    }
+}
+
+EXPORT void ZEMAVXTR_smat_reordering_gepmmd(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm) { order(A, perm, Plan::Method::minimum_degree); }
+EXPORT void ZEMAVXTR_smat_reordering_amd(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm) { order(A, perm, Plan::Method::amd); }
+
+EXPORT void ZEMAVXTR_smat_reordering_gepcmd(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, int ndomains)
+{
+    order(A, perm, Plan::Method::constrained_minimum_degree, ndomains);
+}
+
+EXPORT void ZEMAVXTR_smat_reordering_metis_ddist(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, int nparts, ZEMAVXTR_perm* ddist,
+                                                 int parallel, int* marklevels, int* sepmarks)
+{
+    dissect(A, perm, Plan::Method::dissection, nparts, ddist, parallel == 1, sepmarks);
+    *marklevels = 1;
+}
+
+EXPORT void smat_reordering_metis51_ddist(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, int nparts, ZEMAVXTR_perm* ddist, int,
+                                          int* marklevels, int* sepmarks)
+{
+    dissect(A, perm, Plan::Method::dissection_metis5, nparts, ddist, false, sepmarks);
+    *marklevels = 1;
+}
+
+EXPORT ZEMAVXTR_smat* ZEMAVXTR_build_padded_2x2_mat(const ZEMAVXTR_smat* A, const ZEMAVXTR_perm* order, ZEMAVXTR_bitvec* flags,
+                                                    ZEMAVXTR_perm* map_o2f)
+{
+    DEMAND(map_o2f->n == A->nnz, "map_o2f->n == A->nnz");
+    return vx::unless_out_of_memory([&] {
+        std::vector<int> partner(order->p, order->p + order->n);
+        for (unsigned k = 0; k < order->n; ++k) {
+            const bool single = ZEMAVXTR_bitvec_is_set(flags, k);
+            partner[order->p[k]] = order->p[single ? k : k + 1];
+            if (!single) partner[order->p[k + 1]] = order->p[k];
+            if (!single) ++k;
+        }
+        const Pattern padded = vx::pad_pairs(rows_of(A), partner);
+        ZEMAVXTR_smat* result = ZEMAVXTR_smat_new_nnz_struct(A->m, A->n, unsigned(padded.entries()), A->sym);
+        if (!result) return result;
+        std::ranges::copy(padded.start, result->ia);
+        std::ranges::copy(padded.index, result->ja);
+        for (unsigned i = 0; i < A->m; ++i)
+            for (unsigned k = A->ia[i], place = result->ia[i]; k < A->ia[i + 1]; ++k) {
+                while (result->ja[place] != A->ja[k]) ++place;
+                map_o2f->p[k] = int(place);
+            }
+        for (unsigned k = 0; k < flags->size; ++k) ZEMAVXTR_bitvec_set(flags, k);
+        return result;
+    });
+}
+
+EXPORT unsigned ZEMAVXTR_smat_guess_constraint_size(const ZEMAVXTR_smat* A)
+{
+    constexpr double negligible = 1e-8;
+    for (unsigned i = 0; i + 1 < A->m; ++i) {
+        unsigned k = A->ia[i];
+        while (k < A->ia[i + 1] && A->ja[k] < i) ++k;
+        if (k + 1 == A->ia[i + 1] && std::abs(A->a[k]) <= negligible) return A->m - i;
+    }
+    return 0;
+}
+
+} // extern "C"

@@ -1,0 +1,202 @@
+// Matching, scaling and 2x2 pivots as callers meet them: through the solver, on plain arrays and on records.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+#include <string>
+
+#include "support/solver.h"
+#include "vextral_records.h"
+#include "vextral_services.h"
+
+namespace vx::test {
+
+void expect_near(const std::vector<double>& values, const std::vector<double>& wanted)
+{
+    ASSERT_EQ(values.size(), wanted.size());
+    for (std::size_t i = 0; i < values.size(); ++i) EXPECT_NEAR(values[i], wanted[i], 1e-13) << i;
+}
+
+/// Solves for a known solution of ones with the given matching and 2x2 pivots; returns the handle for further questions.
+std::unique_ptr<Solver> solve_with(Problem problem, int matching)
+{
+    auto solver = std::make_unique<Solver>(problem.type);
+    solver->iparm(13) = matching;
+    solver->iparm(11) = 1;
+    solver->iparm(21) = 1;
+    solver->iparm(33) = 1;
+    const std::vector<double> ones(problem.n, 1.0);
+    std::vector<double> b = problem.times(ones), x;
+    EXPECT_EQ(solver->call(13, problem, b, x), 0);
+    expect_near(x, ones);
+    return solver;
+}
+
+TEST(Pivots, CountSignsOfASaddlePoint)
+{
+    std::vector<Entry> entries{{4, 4, 0}, {5, 5, 0}};
+    for (int i = 0; i < 4; ++i) entries.insert(entries.end(), {{i, i, 2}, {i, 4 + i / 2, 1}});
+    for (int matching = 1; matching <= 4; ++matching) {
+        SCOPED_TRACE(matching);
+        const auto solver = solve_with(from_entries(-2, 6, entries), matching);
+        EXPECT_EQ(solver->iparm(22), 4);
+        EXPECT_EQ(solver->iparm(23), 2);
+        EXPECT_EQ(solver->iparm(14), 0);
+        EXPECT_NEAR(solver->dparm(33), std::log(16), 1e-13);
+    }
+}
+
+/// The second equation looks like the first constraint, so there are more constraints than other equations.
+TEST(Pivots, TakeWhatLooksLikeConstraints)
+{
+    for (const int matching : {3, 4}) solve_with(from_entries(-2, 4, {{0, 0, 2}, {0, 1, 1}, {1, 1, 0}, {2, 2, 2}, {2, 3, 1}, {3, 3, 3}}), matching);
+}
+
+TEST(MatchingServices, MatchSquareMatrices)
+{
+    const std::vector<int> ia{0, 2, 4}, ja{0, 1, 0, 1};
+    const std::vector<double> a{1, 2, 3, 4};
+    std::vector<int> match(2);
+    std::vector<double> row(2), column(2);
+    EXPECT_EQ(mps_vextral(0, 0, 0, 2, ia.data(), ja.data(), a.data(), match.data(), row.data(), column.data(), 0), 0);
+    EXPECT_EQ(match, (std::vector{1, 0}));
+    expect_near(row, {std::log(2), 0});
+    expect_near(column, {-std::log(3), -std::log(4)});
+
+    EXPECT_EQ(mps_vextral(0, 0, 0, 2, ia.data(), ja.data(), a.data(), match.data(), row.data(), column.data(), 1), 0);
+    EXPECT_EQ(match, (std::vector{1, 0}));
+    for (int j = 0; j < 2; ++j) EXPECT_NEAR(a[2 * match[j] + j] * std::exp(row[j] + column[j]), 1, 1e-14);
+}
+
+TEST(MatchingServices, TurnLogarithmsIntoFactors)
+{
+    const int n = 3, schur = 1, on = 1, identity = -1, symmetric = 6, general = 13;
+    const std::vector<int> perm{2, 1, 3};
+    const std::vector<double> logs{60, 1, 5, 0, 3, 5};
+    std::vector<int> order(3);
+    std::vector<double> factors(6);
+    const double largest = 1e25f;
+    rr33adcopy_(&on, &n, perm.data(), logs.data(), order.data(), factors.data(), &general, &schur);
+    EXPECT_EQ(order, perm);
+    expect_near(factors, {largest, std::exp(1), 1, 1, std::exp(3), 1});
+    rr33adcopy2_(&on, &n, perm.data(), logs.data(), factors.data(), &symmetric, &schur);
+    EXPECT_NEAR(factors[0] / std::exp(30), 1, 1e-14);
+    EXPECT_NEAR(factors[1], std::exp(2), 1e-13);
+    rr33adcopy_(&identity, &n, perm.data(), logs.data(), order.data(), factors.data(), &general, &schur);
+    EXPECT_EQ(order, (std::vector{1, 2, 3}));
+    expect_near(factors, {1, 1, 1, 1, 1, 1});
+}
+
+using Sparse = std::unique_ptr<ZEMAVXTR_smat, decltype(&ZEMAVXTR_smat_free)>;
+using Permutation = std::unique_ptr<ZEMAVXTR_perm, decltype(&ZEMAVXTR_perm_free)>;
+using Bits = std::unique_ptr<ZEMAVXTR_bitvec, decltype(&ZEMAVXTR_bitvec_free)>;
+
+Sparse record(ZEMAVXTR_smat* mat) { return {mat, ZEMAVXTR_smat_free}; }
+Permutation permutation(const std::vector<int>& p)
+{
+    return {ZEMAVXTR_perm_new_copy_from(unsigned(p.size()), p.data()), ZEMAVXTR_perm_free};
+}
+
+Sparse matrix(unsigned n, bool triangle, std::vector<unsigned> ia, std::vector<unsigned> ja, std::vector<double> a)
+{
+    ZEMAVXTR_smat* wrapped = ZEMAVXTR_smat_new_from(unsigned(ia.size()) - 1, n, ia.data(), ja.data(), a.data(), triangle, 0);
+    Sparse copy = record(ZEMAVXTR_smat_copy(wrapped));
+    std::free(wrapped);
+    return copy;
+}
+
+std::string shown(const Sparse& mat)
+{
+    std::string text = std::to_string(mat->m) + "x" + std::to_string(mat->n);
+    for (unsigned i = 0; i < mat->m; ++i) {
+        text += " |";
+        for (unsigned k = mat->ia[i]; k < mat->ia[i + 1]; ++k)
+            text += " " + std::to_string(mat->ja[k]) + (mat->a ? ":" + std::to_string(int(mat->a[k])) : "");
+    }
+    return text;
+}
+
+TEST(MatchingServices, MatchConstraints)
+{
+    // [4 . 1; . 9 2; 1 2 0]: the constraint takes the first equation, in relation to whose diagonal it is as large as in the second one
+    const Sparse a = matrix(3, true, {0, 2, 4, 5}, {0, 2, 1, 2, 2}, {4, 1, 9, 2, 0});
+    EXPECT_EQ(ZEMAVXTR_smat_guess_constraint_size(a.get()), 0u);         // the last row is not looked at
+    ZEMAVXTR_smat *leading, *coupling;
+    ZEMAVXTR_smat_fc_split(a.get(), 2, &leading, &coupling, nullptr, nullptr);
+    const Sparse first = record(leading), second = record(coupling);
+    EXPECT_EQ(shown(first), "2x2 | 0:4 | 1:9");
+    EXPECT_EQ(shown(second), "2x1 | 0:1 | 0:2");
+    ZEMAVXTR_smat_trans(coupling);
+    EXPECT_EQ(shown(second), "1x2 | 0:1 1:2");
+
+    const Permutation columns = permutation({7, 7});
+    std::vector<double> u(1), v(2);
+    ZEMAVXTR_smat_get_diag(leading, v.data());
+    for (double& value : v) value = std::log(value) / 2;
+    ZEMAVXTR_smat_unsym_reordering_mps(coupling, columns.get(), u.data(), v.data(), 1);
+    EXPECT_EQ(columns->p[0], -1);                                         // 1 / 2 < 2 / 3
+    EXPECT_EQ(columns->p[1], 0);
+    EXPECT_NEAR(2 * std::exp(u[0] + v[1]), 1, 1e-14);
+    EXPECT_LE(1 * std::exp(u[0] + v[0]), 1);
+    EXPECT_NEAR(v[0], -std::log(2), 1e-14);                               // free equations are scaled by their diagonal
+}
+
+TEST(MatchingServices, PutPairsSideBySide)
+{
+    // 0 and 3 belong together, and so do their columns afterwards
+    const Sparse a = matrix(5, true, {0, 2, 4, 5, 7, 8}, {0, 3, 1, 2, 2, 3, 4, 4}, {0, 7, 1, 5, 1, 0, 5, 1});
+    const Permutation match = permutation({3, 1, 2, 0, 4});
+    const Bits single(ZEMAVXTR_bitvec_new(5), ZEMAVXTR_bitvec_free);
+    int parts = 1, domains = 0, parallel = 0, levels = 1, marks[5], ranges[4];
+    EXPECT_EQ(ZEMAVXTR_mps_sym_vextral(5, (int*)a->ia, (int*)a->ja, a->a, 4, &parts, match->p, single.get(), &domains, ranges, &parallel,
+                                       &levels, marks), 1);
+    EXPECT_EQ(ZEMAVXTR_perm_is_consistent(match.get()), 1);
+    EXPECT_EQ(domains, 1);
+    int pair = 0;
+    while (ZEMAVXTR_bitvec_is_set(single.get(), pair)) ++pair;
+    EXPECT_EQ(match->p[pair] + match->p[pair + 1], 3);
+    for (int k = 0; k < 5; ++k) EXPECT_EQ(ZEMAVXTR_bitvec_is_set(single.get(), k) != 0, k != pair && k != pair + 1);
+
+    const Permutation places = permutation(std::vector(8, -1));
+    const Sparse padded = record(ZEMAVXTR_build_padded_2x2_mat(a.get(), match.get(), single.get(), places.get()));
+    EXPECT_EQ(shown(padded), "5x5 | 0 3 4 | 1 2 | 2 | 3 4 | 4");
+    EXPECT_EQ(std::vector(places->p, places->p + 8), (std::vector{0, 1, 3, 4, 5, 6, 7, 8}));
+}
+
+TEST(MatchingServices, OrderGraphs)
+{
+    std::vector<unsigned> ia{0}, ja;
+    for (unsigned i = 0; i < 1000; ++i) {
+        if (i + 1 < 1000) ja.push_back(i + 1);
+        ia.push_back(unsigned(ja.size()));
+    }
+    const Sparse path = matrix(1000, true, ia, ja, std::vector<double>(ja.size()));
+    const Permutation perm = permutation(std::vector(1000, -1)), domains = permutation(std::vector(8, -1));
+    int levels = 1;
+    std::vector<int> marks(1000, 7);
+    const auto expect_order = [&] { EXPECT_EQ(ZEMAVXTR_perm_is_consistent(perm.get()), 1); };
+    ZEMAVXTR_smat_reordering_gepmmd(path.get(), perm.get());
+    expect_order();
+    ZEMAVXTR_smat_reordering_amd(path.get(), perm.get());
+    expect_order();
+    ZEMAVXTR_smat_reordering_gepcmd(path.get(), perm.get(), 4);
+    expect_order();
+    for (const auto dissect : {ZEMAVXTR_smat_reordering_metis_ddist, smat_reordering_metis51_ddist}) {
+        domains->n = 8;
+        dissect(path.get(), perm.get(), 4, domains.get(), 0, &levels, marks.data());
+        expect_order();
+        ASSERT_EQ(domains->n, 8u);
+        for (int i = 0; i + 1 < 1000; ++i) {                // neighbours lie in one domain or one of them outside all
+            const auto domain_of = [&](int v) {
+                for (int d = 0; d < 4; ++d)
+                    if (domains->p[2 * d] <= perm->p[v] && perm->p[v] <= domains->p[2 * d + 1]) return d;
+                return -1;
+            };
+            EXPECT_TRUE(domain_of(i) == domain_of(i + 1) || domain_of(i) == -1 || domain_of(i + 1) == -1);
+        }
+        EXPECT_EQ(marks, std::vector(1000, 0));
+    }
+}
+
+} // namespace vx::test
