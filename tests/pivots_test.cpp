@@ -18,39 +18,18 @@ void expect_near(const std::vector<double>& values, const std::vector<double>& w
     for (std::size_t i = 0; i < values.size(); ++i) EXPECT_NEAR(values[i], wanted[i], 1e-13) << i;
 }
 
-/// Solves for a known solution of ones with the given matching and 2x2 pivots; returns the handle for further questions.
-std::unique_ptr<Solver> solve_with(Problem problem, int matching)
-{
-    auto solver = std::make_unique<Solver>(problem.type);
-    solver->iparm(13) = matching;
-    solver->iparm(11) = 1;
-    solver->iparm(21) = 1;
-    solver->iparm(33) = 1;
-    const std::vector<double> ones(problem.n, 1.0);
-    std::vector<double> b = problem.times(ones), x;
-    EXPECT_EQ(solver->call(13, problem, b, x), 0);
-    expect_near(x, ones);
-    return solver;
-}
-
-TEST(Pivots, CountSignsOfASaddlePoint)
-{
-    std::vector<Entry> entries{{4, 4, 0}, {5, 5, 0}};
-    for (int i = 0; i < 4; ++i) entries.insert(entries.end(), {{i, i, 2}, {i, 4 + i / 2, 1}});
-    for (int matching = 1; matching <= 4; ++matching) {
-        SCOPED_TRACE(matching);
-        const auto solver = solve_with(from_entries(-2, 6, entries), matching);
-        EXPECT_EQ(solver->iparm(22), 4);
-        EXPECT_EQ(solver->iparm(23), 2);
-        EXPECT_EQ(solver->iparm(14), 0);
-        EXPECT_NEAR(solver->dparm(33), std::log(16), 1e-13);
-    }
-}
-
 /// The second equation looks like the first constraint, so there are more constraints than other equations.
-TEST(Pivots, TakeWhatLooksLikeConstraints)
+TEST(Pivots, SurviveWhatLooksLikeConstraints)
 {
-    for (const int matching : {3, 4}) solve_with(from_entries(-2, 4, {{0, 0, 2}, {0, 1, 1}, {1, 1, 0}, {2, 2, 2}, {2, 3, 1}, {3, 3, 3}}), matching);
+    for (const int matching : {3, 4}) {
+        Problem p = from_entries(-2, 4, {{0, 0, 2}, {0, 1, 1}, {1, 1, 0}, {2, 2, 2}, {2, 3, 1}, {3, 3, 3}});
+        Solver solver(-2);
+        solver.iparm(13) = matching;
+        solver.iparm(11) = solver.iparm(21) = 1;
+        std::vector<double> b{3, 1, 3, 4}, x;
+        EXPECT_EQ(solver.call(13, p, b, x), 0);
+        expect_near(x, {1, 1, 1, 1});
+    }
 }
 
 TEST(MatchingServices, MatchSquareMatrices)

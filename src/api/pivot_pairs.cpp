@@ -67,19 +67,19 @@ EXPORT int ZEMAVXTR_mps_sym_vextral(int n, const int* ia, const int* ja, const d
     DEMAND(sym_perm_1x1_pivots != nullptr, "sym_perm_1x1_pivots != NULL");
     try {
         const vx::Matrix matrix{vx::MatrixType::real_symmetric, {n, ia, ja, 0}, a};
-        const std::vector<int> partner = vx::find_pairs(matrix, {match, std::size_t(n)});
+        const vx::Pairs pairs(matrix, {.matched_row = {}, .partner = vx::find_pairs(matrix, {match, std::size_t(n)}), .scaling = {}});
         vx::Analysis analysis;
         analysis.n = n;
         analysis.plan.method = Plan::Method(method);
         analysis.plan.threads = *nparts;
         analysis.plan.parallel_dissection = *parallel == 1;
-        const std::vector<Range> domains = order_equations(analysis, vx::adjacency_of_triangle(matrix.rows), partner, nullptr);
+        const std::vector<Range> domains = order_equations(analysis, vx::adjacency_of_triangle(matrix.rows), pairs, nullptr);
 
         *ndom = write_domains(domains, n, ddist);
         *marklevels = 1;
         std::fill_n(sepmarks, n, 0);
         std::ranges::copy(analysis.perm, match);
-        for (int k = 0; k < n; ++k) (partner[match[k]] == match[k] ? ZEMAVXTR_bitvec_set : ZEMAVXTR_bitvec_unset)(sym_perm_1x1_pivots, k);
+        for (int k = 0; k < n; ++k) (pairs.partner(match[k]) == match[k] ? ZEMAVXTR_bitvec_set : ZEMAVXTR_bitvec_unset)(sym_perm_1x1_pivots, k);
         return 1;
     } catch (const std::exception&) {
         return 0;
