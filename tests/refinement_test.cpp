@@ -56,11 +56,15 @@ TEST(Refinement, RepairsAFactorInSinglePrecisionInPlace)
 
 TEST(Refinement, TellsWhenThereIsNoSolution)
 {
-    Solver s(-2);
-    s.iparm(8) = 10;
     Problem singular = dense(-2, 2, {1, 1, 1, 1});
-    Vector b{1, 0}, x;
-    EXPECT_EQ(s.call(13, singular, b, x), -4);
+    Vector b{1, 0}, in_range{2, 2}, x;
+    for (const int steps : {0, 10}) {
+        Solver s(-2);
+        s.iparm(8) = steps;
+        EXPECT_EQ(s.call(13, singular, b, x), -4);
+        EXPECT_EQ(s.call(13, singular, in_range, x), 0);
+        EXPECT_NEAR(x[0] + x[1], 2, 1e-14);
+    }
 
     Solver t(11);
     Problem p = dense(11, 2, {2, 1, 1, 3});

@@ -1,7 +1,9 @@
 #include "solve/refine.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <limits>
 
 #include "base/buffer.h"
 #include "base/text.h"
@@ -59,14 +61,13 @@ public:
     bool goes_on(const Step& step, RefineResult& result)
     {
         const int most = std::abs(options_.steps);
-        if (!std::isfinite(step.residual) || !std::isfinite(step.correction)) {
-            result.diverged = true;
-            return false;
-        }
-        if (step.number == 2 && most == 0) {
-            result.status = -34;
-            return false;
-        }
+        const bool far = step.relative_correction() > 0.5;
+        least_ = std::min(least_, step.residual);
+        // Corrections as large as the solution that leave half of the right-hand side unexplained: there is no solution.
+        result.diverged = !std::isfinite(step.residual) || !std::isfinite(step.correction) ||
+                          (step.number > 1 && 2 * least_ > step.right_side && far);
+        if (step.number == 2 && most == 0) result.status = -34;
+        if (result.diverged || result.status == -34) return false;
         if (step.number == 1 && step.residual > step.right_side) {
             if (options_.trace) step.warn();
             reference_ = 2 * step.residual;
@@ -75,7 +76,7 @@ public:
         if (step.residual < 0.9 * reference_) {
             reference_ = step.residual;
         } else if (step.number > 3 || step.number >= most) {
-            result.diverged = step.relative_correction() > 0.5;
+            result.diverged = far;
             return false;
         }
         return true;
@@ -83,7 +84,37 @@ public:
 
 private:
     const RefineOptions& options_;
-    double reference_;      // the residual that the next one is measured by
+    double reference_;          // the residual that the next one is measured by
+    double least_ = std::numeric_limits<double>::infinity();
+};
+
+/// Keeps the solution with the smallest residual, in case that the corrections lead away from it.
+class Best {
+public:
+    explicit Best(std::int64_t size) : x_(size) {}
+
+    void see(const double* x, double residual)
+    {
+        last_ = residual < residual_;
+        if (!last_) return;
+        residual_ = residual;
+        copy(x, x_.data());
+    }
+    /// The last correction counts as an improvement when the one before it was one.
+    void restore(double* x) const
+    {
+        if (!last_ && std::isfinite(residual_)) copy(x_.data(), x);
+    }
+
+private:
+    void copy(const double* from, double* to) const
+    {
+        for_each_index(std::int64_t(x_.size()), [=](std::int64_t i) { to[i] = from[i]; });
+    }
+
+    Buffer<double> x_;
+    double residual_ = std::numeric_limits<double>::infinity();
+    bool last_ = false;
 };
 
 } // namespace
@@ -112,10 +143,12 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
     const double right_side = std::sqrt(square_norm(size, b)), solution = square_norm(size, x);
     Product product(matrix, options.transposed, options.threads);
     Progress progress(refine, right_side);
+    Best best(size);
     for (bool on = true; on;) {
         ++result.steps;
         product.residual(columns, x, b, r.data());
         const double residual = std::sqrt(square_norm(size, r.data()));
+        best.see(x, residual);
         solve(analysis, factor, options, columns, r.data(), r.data());
         const double correction = sum(size, [=, dx = r.data()](std::int64_t i) {
             x[i] += dx[i];
@@ -126,6 +159,7 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
         if (refine.trace) step.print();
         on = progress.goes_on(step, result);
     }
+    best.restore(x);
     return result;
 }
 
