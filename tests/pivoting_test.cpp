@@ -8,6 +8,8 @@
 
 using namespace vx;
 
+extern "C" void dsytf2_(const char*, const int*, double*, const int*, int*, int*);
+
 namespace {
 
 /// A square matrix by columns.
@@ -84,20 +86,39 @@ TYPED_TEST(SymmetricPivoting, SolvesInThreePieces)
             const int replaced = factorize_ldl<F>(rule, factored.block(), pivot.data(), TinyPivot<typename F::Real>(0));
             EXPECT_EQ(replaced, 0);
             const auto b = random_vector<T>(n);
-            // Two equal right-hand sides, next to each other and one after the other.
-            std::vector<T> rows(2 * n), columns(2 * n);
-            for (int i = 0; i < n; ++i) rows[2 * i] = rows[2 * i + 1] = columns[i] = columns[n + i] = b[i];
-            for (const Panel<T> x : {Panel<T>{rows.data(), 2, 2, 1}, Panel<T>{columns.data(), 2, 1, n}}) {
-                solve_ldl_head<F>(rule, factored.block(), pivot.data(), x);
-                solve_ldl_diagonal<F>(factored.block(), pivot.data(), x);
-                solve_ldl_tail<F>(rule, factored.block(), pivot.data(), x);
-                for (int c = 0; c < 2; ++c) {
-                    std::vector<T> one(n);
-                    for (int i = 0; i < n; ++i) one[i] = x(i, c);
-                    EXPECT_LT(error(a, one, b), 100);
-                }
-            }
+            std::vector<T> x = b;
+            x.insert(x.end(), b.begin(), b.end());
+            const Block<T> sides(x.data(), n, 2, n);
+            solve_ldl_head<F>(rule, factored.block(), pivot.data(), sides);
+            solve_ldl_diagonal<F>(factored.block(), pivot.data(), sides);
+            solve_ldl_tail<F>(rule, factored.block(), pivot.data(), sides);
+            EXPECT_LT(error(a, {x.begin(), x.begin() + n}, b), 100);
+            EXPECT_LT(error(a, {x.begin() + n, x.end()}, b), 100);
         }
+}
+
+/// Regular blocks get the pivots of LAPACK's plain algorithm, also where entries are equal.
+TEST(BunchKaufman, ChoosesPivotsLikeLapack)
+{
+    struct { int n; bool equals; } const cases[] = {
+        {1, false}, {2, false}, {8, false}, {40, false}, {128, false}, {2, true}, {3, true}, {7, true},
+    };
+    for (const auto& [n, equals] : cases) {
+        SCOPED_TRACE(testing::Message() << "n " << n << (equals ? ", equal entries" : ""));
+        auto a = random_symmetric<DoubleField>(n, 0.3);
+        if (equals)
+            for (int j = 0; j < n; ++j)
+                for (int i = j; i < n; ++i) a(i, j) = i == j ? 0 : i % 3 == 0 ? 2 : -2;
+        auto plain = a;
+        std::vector<int> pivot(n), expected(n);
+        int info;
+        dsytf2_("L", &n, plain.values.data(), &n, expected.data(), &info);
+        ASSERT_EQ(info, 0);
+        factorize_ldl<DoubleField>(PivotRule::bunch_kaufman, a.block(), pivot.data(), TinyPivot<double>(0));
+        EXPECT_EQ(pivot, expected);
+        for (int j = 0; j < n; ++j)
+            for (int i = j; i < n; ++i) ASSERT_NEAR(a(i, j), plain(i, j), 1e-10);
+    }
 }
 
 /// The rows below a block continue its L: eliminating all columns of a larger matrix at once gives the same product L·D·Lᵀ.
@@ -120,7 +141,7 @@ TYPED_TEST(SymmetricPivoting, RowsBelowReproduceTheMatrix)
                                     Block<T>(scaled.data(), 1, n, 1));
             std::vector<T> head(n);
             for (int i = 0; i < n; ++i) head[i] = F::mirror(row[i]);
-            solve_ldl_head<F>(rule, factored.block(), pivot.data(), Panel<T>{head.data(), 1, 1, n});
+            solve_ldl_head<F>(rule, factored.block(), pivot.data(), Block<T>(head.data(), n, 1, n));
             for (int i = 0; i < n; ++i)
                 EXPECT_LT(std::abs(head[i] - F::mirror(scaled[i])), 1e4 * std::numeric_limits<typename F::Real>::epsilon());
         }

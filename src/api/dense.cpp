@@ -110,11 +110,11 @@ void solve(const char* routine, int n, int columns, const Part<typename F::Value
     const int least = std::max(1, n);
     if (refuse(routine, {{n < 0, 2}, {columns < 0, 3}, {stride < least, 5}, {b_stride < least, 8}}, info)) return;
     const Block<const T> block(values<T>(a), n, n, stride);
-    const Panel<T> panel{values<T>(b), columns, 1, b_stride};
+    const Block<T> sides(values<T>(b), n, columns, b_stride);
     if (piece == Piece::head || piece == Piece::head_and_diagonal)
-        solve_ldl_head<F>(PivotRule::bunch_kaufman, block, pivot, panel);
-    if (piece == Piece::diagonal || piece == Piece::head_and_diagonal) solve_ldl_diagonal<F>(block, pivot, panel);
-    if (piece == Piece::tail) solve_ldl_tail<F>(PivotRule::bunch_kaufman, block, pivot, panel);
+        solve_ldl_head<F>(PivotRule::bunch_kaufman, block, pivot, sides);
+    if (piece == Piece::diagonal || piece == Piece::head_and_diagonal) solve_ldl_diagonal<F>(block, pivot, sides);
+    if (piece == Piece::tail) solve_ldl_tail<F>(PivotRule::bunch_kaufman, block, pivot, sides);
 }
 
 /// Interchanges of rows first .. last in LAPACK's way: the record is read in steps, backwards when the step is negative.
