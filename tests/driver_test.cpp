@@ -7,6 +7,7 @@
 #include <cstring>
 #include <thread>
 
+#include "support/near.h"
 #include "support/solver.h"
 #include "vextral.h"
 
@@ -16,12 +17,6 @@ namespace {
 constexpr int types[] = {1, 2, -2, 3, 4, -4, 6, 11, 13};
 
 using Vector = std::vector<double>;
-
-void expect_near(const Vector& x, const Vector& expected, double tolerance = 1e-12)
-{
-    ASSERT_EQ(x.size(), expected.size());
-    for (std::size_t i = 0; i < x.size(); ++i) EXPECT_NEAR(x[i], expected[i], tolerance) << i;
-}
 
 TEST(Driver, SolvesEveryTypeInOneCallAndInSteps)
 {

@@ -4,18 +4,13 @@
 
 #include <cmath>
 
+#include "support/near.h"
 #include "support/solver.h"
 
 namespace vx::test {
 namespace {
 
 using Vector = std::vector<double>;
-
-void expect_near(const Vector& x, const Vector& expected, double tolerance = 1e-14)
-{
-    ASSERT_EQ(x.size(), expected.size());
-    for (std::size_t i = 0; i < x.size(); ++i) EXPECT_NEAR(x[i], expected[i], tolerance) << i;
-}
 
 TEST(Refinement, DoesNotDependOnTheScaleOfTheRightHandSide)
 {

@@ -9,7 +9,7 @@ namespace vx {
 
 namespace {
 
-constexpr std::int64_t worth_threads = 500000;      // products, below which threads cost more than they save
+constexpr std::int64_t worth_a_thread = 250000;     // products that make another thread worth waking
 
 /// Solves K columns at a time. Large factors keep all threads busy with one panel, small ones take a panel each.
 template <class T, int K> void solve_panels(const SolveRequest& r, int threads, int columns, const double* b_values, double* x_values)
@@ -27,7 +27,7 @@ template <class T, int K> void solve_panels(const SolveRequest& r, int threads, 
     };
 
     const std::int64_t lower = r.analysis.lower_values(), upper = is_symmetric(r.factor.type) ? lower : r.analysis.upper_values();
-    if ((lower + upper) * columns < worth_threads) threads = 1;
+    threads = int(std::clamp<std::int64_t>((lower + upper) * columns / worth_a_thread, 1, threads));
     if (threads == 1 || panels == 1 || r.analysis.sweeps.parts() > 1) return work(threads);
     FirstFailure failure;
     #pragma omp parallel num_threads(std::min(threads, panels))
