@@ -4,6 +4,7 @@
 
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <cstring>
 #include <thread>
 
@@ -102,6 +103,57 @@ TEST(Driver, TheDeterminantIsThatOfTheCallersMatrix)
         ASSERT_EQ(s.call(12, p), 0);
         EXPECT_NEAR(s.dparm(33), 0.6931471805599453, 1e-14);
     }
+}
+
+TEST(Driver, OrdersGoInAndOutThroughPerm)
+{
+    Solver s(-2);
+    Problem p = random_grid(-2, 9, 9, 1, 0.5);
+    s.iparm(21) = 1;
+    s.iparm(5) = -1;
+    ASSERT_EQ(s.call(11, p), 0);
+    const std::vector<int> order = s.perm;
+    const int entries = std::exchange(s.iparm(18), -1);
+    s.iparm(5) = 1;
+    ASSERT_EQ(s.call(11, p), 0);
+    EXPECT_EQ(s.iparm(18), entries);
+
+    std::ranges::fill(s.perm, 0);
+    s.iparm(40) = 2;
+    ASSERT_EQ(s.call(22, p), 0);
+    EXPECT_EQ(s.perm, order);
+    s.iparm(40) = 1;
+    ASSERT_EQ(s.call(22, p), 0);
+    EXPECT_NE(s.perm, order) << "pivots were interchanged";
+    EXPECT_TRUE(std::is_permutation(order.begin(), order.end(), s.perm.begin()));
+}
+
+TEST(Driver, NewValuesGetAScalingOfTheirOwnOnRequest)
+{
+    for (const int type : {11, -2}) {
+        SCOPED_TRACE(type);
+        Solver s(type);
+        Problem p = random_grid(type, 9, 9, 1, 3), uneven = p;
+        for (int i = 0; i < p.n; ++i)
+            for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) uneven.a[k] *= std::pow(10.0, -(i % 9) - (type == 11 ? i : p.ja[k] - 1) % 9);
+        Vector b = random_vector(p.n), x;
+        s.iparm(11) = s.iparm(13) = 1;
+        s.iparm(8) = -99;
+        ASSERT_EQ(s.call(12, p), 0);
+        ASSERT_EQ(s.call(22, uneven), 0);
+        EXPECT_GT(s.iparm(14), 0) << "tiny pivots";
+        s.iparm(21) = 2;
+        ASSERT_EQ(s.call(23, uneven, b, x), 0);
+        EXPECT_EQ(s.iparm(14), 0);
+        EXPECT_LT(residual(uneven, x, b), 1e-13);
+        ASSERT_EQ(s.call(33, uneven, b, x), 0);
+        EXPECT_LT(residual(uneven, x, b), 1e-13);
+    }
+    Solver s(6);
+    Problem p = random_grid(6, 4, 4, 1, 3);
+    ASSERT_EQ(s.call(12, p), 0);
+    s.iparm(21) = 2;
+    EXPECT_EQ(s.call(22, p), -6);
 }
 
 TEST(Driver, MatrixNumbersKeepTheirFactors)

@@ -12,6 +12,7 @@
 #include <sstream>
 
 #include "support/solver.h"
+#include "vextral_services.h"
 
 namespace vx::test {
 namespace {
@@ -70,6 +71,17 @@ TEST(Messages, EveryWrongArgumentHasItsNumber)
     }
 }
 
+TEST(Messages, SolvesNeedARightHandSide)
+{
+    Solver s(2);
+    Problem p = grid(2, 3, 3, 1, 5);
+    std::vector<double> none, x;
+    s.msglvl = 1;
+    const Said said = listen([&] { return s.call(13, p, none, x); });
+    EXPECT_EQ(said.error, -1);
+    EXPECT_NE(said.errors.find("error_num= 9\n[VEXTRAL] *** Input check: nb_new  0  ido 13 are incompatible\n"), std::string::npos);
+}
+
 TEST(Messages, AMatrixThatIsNotPositiveDefiniteIsNamed)
 {
     Solver s(2);
@@ -106,6 +118,29 @@ TEST(Messages, TheSummaryTellsWhatWasDone)
     EXPECT_LE(sum, total + 1e-5);
 
     EXPECT_EQ(listen([&] { return s.call(0, p); }).output, "\n\nSummary VEXTRAL 7.2: ( clean )\n=======================\n\n L&U for matrix number 1 deleted\n\n");
+}
+
+TEST(Messages, PrintersServeOtherPrograms)
+{
+    const Said said = listen([] {
+        const int length = 80, two = 2, numbers[] = {3, 4};
+        const double values[] = {5, 1.23e-6};
+        print_ci_(&length, "%d of %d", &two, numbers);
+        wr_test_cgs_("('[VEXTRAL] cgs-iteration:',f4.0,e12.3)", &two, values, &two);
+        return 0;
+    });
+    EXPECT_EQ(said.errors, "3 of 4\n");
+    EXPECT_EQ(said.output, "[VEXTRAL] cgs-iteration:  5.   0.123E-05\n");
+
+    const struct { std::string field, text; } cases[] = {{std::string(80, ' '), ""}, {"two words  ", "two words"}};
+    for (const auto& c : cases) {
+        const int length = int(c.field.size());
+        int count = 0;
+        char text[81];
+        conv_atoi_(&length, c.field.data(), &count, text);
+        EXPECT_EQ(text, c.text);
+        EXPECT_EQ(count, int(c.text.size()) + 1);
+    }
 }
 
 /// Files go to a directory of their own while this object lives.

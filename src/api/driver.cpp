@@ -48,7 +48,7 @@ int solve_diagonal(const Request& r)
     if (check.error != 0) return r.phase == 23 || r.phase == 33 ? int(ErrorClass::internal) : check.error;
     if (!r.solves()) return 0;
     solve_diagonal(r.matrix(), transposed, r.columns, r.b, r.x);
-    if (r.iparm(6) == 1) std::copy_n(r.x, std::size_t(r.n) * r.columns * (is_complex(r.matrix().type) ? 2 : 1), r.b);
+    if (r.iparm(6) == 1) std::copy_n(r.x, r.values(), r.b);
     return 0;
 }
 
@@ -239,10 +239,11 @@ void Call::return_numbers() const
 void Call::return_memory() const
 {
     const Analysis& analysis = *handle_->analysis;
+    const FactorOptions options = handle_->has_factor(r_.number) ? slot().factor->options : factor_options(r_);
     const bool refined = r_.solves() && r_.iparm(7) > 0 && r_.iparm(9) >= 0;
     r_.iparm(15) = kilobytes(analysis.peak_bytes);
     r_.iparm(16) = kilobytes(analysis.bytes());
-    r_.iparm(17) = kilobytes(factor_bytes(analysis, MatrixType(r_.type), factor_options(r_))) +
+    r_.iparm(17) = kilobytes(factor_bytes(analysis, MatrixType(r_.type), options)) +
                    (refined ? kilobytes(2 * r_.values() * sizeof(double)) : 0);
 }
 

@@ -51,6 +51,9 @@ bool is_readable(const Request& r) { return r.n > 0 && r.ia && r.ja && r.ia[0] =
 
 bool has_values(const Request& r) { return std::abs(r.phase % 10) >= 2 && r.a; }
 
+/// Partial solves may come with shorter ones.
+bool has_whole_vectors(const Request& r) { return r.iparm(31) != 2; }
+
 void write_value(std::FILE* file, bool complex, const double* values, int k, const char* end = "\n")
 {
     if (complex) std::fprintf(file, "%32.24e %32.24e%s", values[2 * k], values[2 * k + 1], end);
@@ -94,7 +97,7 @@ void dump_matrix(const Request& r)
     if ((!is_wanted(matrices) && !is_wanted(coordinates)) || !is_readable(r)) return;
     dump(matrices, r, [&](std::FILE* file) {
         write_rows(file, r);
-        if (r.phase % 10 == 3 && r.b) write_vector(file, is_complex(MatrixType(r.type)), r.n, r.b);
+        if (r.phase % 10 == 3 && r.b && has_whole_vectors(r)) write_vector(file, is_complex(MatrixType(r.type)), r.n, r.b);
     });
     dump(coordinates, r, [&](std::FILE* file) { write_coordinates(file, r); });
 }
@@ -125,7 +128,7 @@ void dump_solution(const Request& r)
 {
     const bool complex = is_complex(MatrixType(r.type));
     const double* vector = complex ? r.x : r.b;
-    if (r.n > 0 && vector) dump(solutions, r, [&](std::FILE* file) { write_vector(file, complex, r.n, vector); });
+    if (r.n > 0 && vector && has_whole_vectors(r)) dump(solutions, r, [&](std::FILE* file) { write_vector(file, complex, r.n, vector); });
 }
 
 } // namespace vx
