@@ -4,14 +4,26 @@
 
 #include "base/error.h"
 #include "order/dissection/dissect.h"
-#include "order/ordering.h"
+#include "order/groups.h"
 
 namespace vx {
+
+namespace {
+
+/// Equal vertices are merged first when that makes the graph clearly smaller.
+Ordering dissect_merged(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
+{
+    const Groups groups = equal_vertices(graph);
+    if (groups.count() > 0.85 * graph.n) return dissect(graph, weight, options);
+    return expanded(dissect(quotient(graph, groups), groups.weights(weight), options, true), groups);
+}
+
+} // namespace
 
 Ordering order(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
 {
     const bool dissection = options.method == Plan::Method::dissection || options.method == Plan::Method::dissection_metis5;
-    if (dissection || options.parallel) return dissect(graph, weight, options);
+    if (dissection || options.parallel) return dissect_merged(graph, weight, options);
     Ordering result;
     result.perm.resize(graph.n);
     if (graph.n == 0) return result;

@@ -3,21 +3,14 @@
 #include <numeric>
 
 #include "base/error.h"
-#include "order/ordering.h"
+#include "order/groups.h"
+#include "sparse/adjacency.h"
+#include "symbolic/elimination_tree.h"
 #include "symbolic/structure.h"
 
 namespace vx {
 
 namespace {
-
-/// Equations that the ordering sees as one vertex: members(g) = member[first[g]] .. member[first[g+1]-1].
-struct Groups {
-    std::vector<int> first{0}, member;
-
-    int count() const { return int(first.size()) - 1; }
-    std::span<const int> members(int g) const { return {member.data() + first[g], std::size_t(first[g + 1] - first[g])}; }
-    void close() { first.push_back(int(member.size())); }
-};
 
 /// The pairs or else the blocks of the plan, among the first `leading` equations.
 Groups find_groups(int leading, int block, const Pairs& pairs)
@@ -35,43 +28,6 @@ Groups find_groups(int leading, int block, const Pairs& pairs)
         }
     }
     return groups;
-}
-
-/// One vertex a group, joined when any of their members are.
-Pattern quotient(const Pattern& graph, const Groups& groups)
-{
-    std::vector<int> group_of(graph.n, -1), seen(groups.count(), -1);
-    for (int g = 0; g < groups.count(); ++g)
-        for (const int i : groups.members(g)) group_of[i] = g;
-
-    Pattern result{groups.count(), {0}, {}};
-    for (int g = 0; g < groups.count(); ++g) {
-        seen[g] = g;
-        for (const int i : groups.members(g)) {
-            for (int p = graph.start[i]; p < graph.start[i + 1]; ++p) {
-                const int h = group_of[graph.index[p]];
-                if (h == -1 || seen[h] == g) continue;
-                seen[h] = g;
-                result.index.push_back(h);
-            }
-        }
-        result.start.push_back(int(result.index.size()));
-    }
-    return result;
-}
-
-/// The order of the equations from the order of their groups.
-Ordering expanded(const Ordering& ordering, const Groups& groups)
-{
-    Ordering result;
-    std::vector<int> start{0};                          // positions of equations by positions of groups
-    for (const int g : ordering.perm) {
-        const auto members = groups.members(g);
-        result.perm.insert(result.perm.end(), members.begin(), members.end());
-        start.push_back(int(result.perm.size()));
-    }
-    for (const Range& r : ordering.domains) result.domains.push_back({start[r.first], start[r.last + 1] - 1});
-    return result;
 }
 
 std::vector<int> callers_order(int n, const int* perm)
@@ -103,6 +59,34 @@ void gather_domains(Ordering& ordering)
     ordering.perm = std::move(perm);
 }
 
+/// Of a factorization in this order, up to a constant.
+double operations(const Pattern& graph, const std::vector<int>& perm)
+{
+    std::vector<int> position(graph.n);
+    for (int k = 0; k < graph.n; ++k) position[perm[k]] = k;
+    const Pattern ordered = renumbered(graph, perm, position);
+    double sum = 0;
+    for (const double count : column_counts(ordered, elimination_tree(ordered))) sum += count * count;
+    return sum;
+}
+
+/// Nested dissection, unless minimum degree leaves less to do. That is often so for networks and optimal control, and there it is
+/// also much quicker than a dissection; on large grids it has no chance.
+Ordering cheapest_order(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
+{
+    constexpr int most_vertices = 200000;
+    constexpr double worth_a_dissection = 3e4;          // operations a vertex
+    if (options.method != Plan::Method::dissection || graph.n > most_vertices) return order(graph, weight, options);
+    OrderingOptions quick = options;
+    quick.method = Plan::Method::amd;
+    quick.parallel = false;
+    Ordering minimum_degree = order(graph, weight, quick);
+    const double work = operations(graph, minimum_degree.perm);
+    if (work < worth_a_dissection * graph.n) return minimum_degree;
+    Ordering dissection = order(graph, weight, options);
+    return operations(graph, dissection.perm) < work ? dissection : minimum_degree;
+}
+
 Ordering find_order(const Pattern& graph, const Plan& plan, const Pairs& pairs)
 {
     const int leading = graph.n - std::max(plan.schur, plan.dense_tail);
@@ -110,12 +94,10 @@ Ordering find_order(const Pattern& graph, const Plan& plan, const Pairs& pairs)
     const OrderingOptions options{plan.method, plan.parallel_dissection, domains, plan.threads, plan.metis};
     Ordering ordering;
     if (leading == graph.n && plan.block <= 1 && pairs.empty()) {
-        ordering = order(graph, {}, options);
+        ordering = cheapest_order(graph, {}, options);
     } else if (leading > 0) {
         const Groups groups = find_groups(leading, std::max(plan.block, 1), pairs);
-        std::vector<int> weight(groups.count());
-        for (int g = 0; g < groups.count(); ++g) weight[g] = int(groups.members(g).size());
-        ordering = expanded(order(quotient(graph, groups), weight, options), groups);
+        ordering = expanded(cheapest_order(quotient(graph, groups), groups.weights(), options), groups);
     }
     gather_domains(ordering);
     for (int i = leading; i < graph.n; ++i) ordering.perm.push_back(i);

@@ -1,0 +1,79 @@
+#include "order/groups.h"
+
+#include <cstdint>
+
+namespace vx {
+
+std::vector<int> Groups::weights(std::span<const int> weight) const
+{
+    std::vector<int> sum(count(), 0);
+    for (int g = 0; g < count(); ++g)
+        for (const int v : members(g)) sum[g] += weight.empty() ? 1 : weight[v];
+    return sum;
+}
+
+Groups equal_vertices(const Pattern& graph)
+{
+    // Equal sums of well mixed numbers tell equal lists. Should two others ever agree, the order is no less valid.
+    const auto mixed = [](std::uint64_t x) {
+        x = (x + 1) * 0x9e3779b97f4a7c15;
+        x = (x ^ (x >> 32)) * 0xd6e8feb86659fd93;
+        return x ^ (x >> 32);
+    };
+    std::vector<std::uint64_t> key(graph.n);
+    for (int v = 0; v < graph.n; ++v) {
+        key[v] = mixed(v);
+        for (int p = graph.start[v]; p < graph.start[v + 1]; ++p) key[v] += mixed(graph.index[p]);
+    }
+    Groups groups;
+    groups.member.reserve(graph.n);
+    std::vector<bool> taken(graph.n, false);
+    for (int v = 0; v < graph.n; ++v) {
+        if (taken[v]) continue;
+        groups.member.push_back(v);
+        for (int p = graph.start[v]; p < graph.start[v + 1]; ++p)
+            if (const int u = graph.index[p]; u > v && !taken[u] && key[u] == key[v]) {
+                taken[u] = true;
+                groups.member.push_back(u);
+            }
+        groups.close();
+    }
+    return groups;
+}
+
+Pattern quotient(const Pattern& graph, const Groups& groups)
+{
+    std::vector<int> group_of(graph.n, -1), seen(groups.count(), -1);
+    for (int g = 0; g < groups.count(); ++g)
+        for (const int i : groups.members(g)) group_of[i] = g;
+
+    Pattern result{groups.count(), {0}, {}};
+    for (int g = 0; g < groups.count(); ++g) {
+        seen[g] = g;
+        for (const int i : groups.members(g)) {
+            for (int p = graph.start[i]; p < graph.start[i + 1]; ++p) {
+                const int h = group_of[graph.index[p]];
+                if (h == -1 || seen[h] == g) continue;
+                seen[h] = g;
+                result.index.push_back(h);
+            }
+        }
+        result.start.push_back(int(result.index.size()));
+    }
+    return result;
+}
+
+Ordering expanded(const Ordering& ordering, const Groups& groups)
+{
+    Ordering result;
+    std::vector<int> start{0};                          // positions of vertices by positions of groups
+    for (const int g : ordering.perm) {
+        const auto members = groups.members(g);
+        result.perm.insert(result.perm.end(), members.begin(), members.end());
+        start.push_back(int(result.perm.size()));
+    }
+    for (const Range& r : ordering.domains) result.domains.push_back({start[r.first], start[r.last + 1] - 1});
+    return result;
+}
+
+} // namespace vx
