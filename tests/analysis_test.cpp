@@ -238,7 +238,7 @@ TEST(Analysis, MatchedRowsBelongToTheirColumns)
 
 TEST(Analysis, DomainsAreIndependentAndComeFirst)
 {
-    const Problem p = test::grid(2, 40, 40, 1, 4);
+    const Problem p = test::grid(2, 20, 20, 20, 6);
     Plan plan = plan_for(2);
     plan.threads = 3;
     plan.parallel_dissection = true;

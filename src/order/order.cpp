@@ -1,6 +1,7 @@
 #include <amd.h>
 
 #include <new>
+#include <numeric>
 
 #include "base/error.h"
 #include "order/dissection/dissect.h"
@@ -26,7 +27,8 @@ Ordering order(const Pattern& graph, std::span<const int> weight, const Ordering
     if (dissection || options.parallel) return dissect_merged(graph, weight, options);
     Ordering result;
     result.perm.resize(graph.n);
-    if (graph.n == 0) return result;
+    std::iota(result.perm.begin(), result.perm.end(), 0);
+    if (graph.entries() == 0) return result;
     const int status = amd_order(graph.n, graph.start.data(), graph.index.data(), result.perm.data(), nullptr, nullptr);
     if (status == AMD_OUT_OF_MEMORY) throw std::bad_alloc();
     if (status != AMD_OK && status != AMD_OK_BUT_JUMBLED) throw Failure(ErrorClass::ordering, status, "minimum degree failed");
