@@ -58,7 +58,8 @@ public:
                 const auto supernodes = schedule_.supernodes(item);
                 for (auto s = supernodes.rbegin(); s != supernodes.rend(); ++s) {
                     compute(*s, work);
-                    finished_.raise(*s);
+                    // Other threads wait for nothing in a subtree.
+                    item < schedule_.subtrees ? finished_.raise_quietly(*s) : finished_.raise(*s);
                 }
             }
         }
