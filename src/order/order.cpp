@@ -29,9 +29,11 @@ Ordering order(const Pattern& graph, std::span<const int> weight, const Ordering
     result.perm.resize(graph.n);
     std::iota(result.perm.begin(), result.perm.end(), 0);
     if (graph.entries() == 0) return result;
-    const int status = amd_order(graph.n, graph.start.data(), graph.index.data(), result.perm.data(), nullptr, nullptr);
+    double info[AMD_INFO];
+    const int status = amd_order(graph.n, graph.start.data(), graph.index.data(), result.perm.data(), nullptr, info);
     if (status == AMD_OUT_OF_MEMORY) throw std::bad_alloc();
     if (status != AMD_OK && status != AMD_OK_BUT_JUMBLED) throw Failure(ErrorClass::ordering, status, "minimum degree failed");
+    result.operations = graph.n + 2 * info[AMD_NMULTSUBS_LDL];
     return result;
 }
 

@@ -12,6 +12,7 @@ namespace vx {
 struct Ordering {
     std::vector<int> perm;          // perm[k]: the vertex at position k
     std::vector<Range> domains;     // leaf parts of a dissection, as positions: no edge joins two of them. Empty: not told
+    double operations = 0;          // of a factorization, nearly: the squares of its column lengths. 0: not told
 };
 
 struct OrderingOptions {

@@ -59,7 +59,7 @@ void gather_domains(Ordering& ordering)
     ordering.perm = std::move(perm);
 }
 
-/// Of a factorization in this order, up to a constant.
+/// The squares of the column lengths, for an ordering that does not tell.
 double operations(const Pattern& graph, const std::vector<int>& perm)
 {
     std::vector<int> position(graph.n);
@@ -81,7 +81,7 @@ Ordering cheapest_order(const Pattern& graph, std::span<const int> weight, const
     quick.method = Plan::Method::amd;
     quick.parallel = false;
     Ordering minimum_degree = order(graph, weight, quick);
-    const double work = operations(graph, minimum_degree.perm);
+    const double work = minimum_degree.operations;
     if (work < worth_a_dissection * graph.n) return minimum_degree;
     Ordering dissection = order(graph, weight, options);
     return operations(graph, dissection.perm) < work ? dissection : minimum_degree;
