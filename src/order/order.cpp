@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "order/dissection/dissect.h"
 #include "order/groups.h"
+#include "order/minimum_degree.h"
 
 namespace vx {
 
@@ -19,12 +20,8 @@ Ordering dissect_merged(const Pattern& graph, std::span<const int> weight, const
     return expanded(dissect(quotient(graph, groups), groups.weights(weight), options, true), groups);
 }
 
-} // namespace
-
-Ordering order(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
+Ordering approximate_minimum_degree(const Pattern& graph)
 {
-    const bool dissection = options.method == Plan::Method::dissection || options.method == Plan::Method::dissection_metis5;
-    if (dissection || options.parallel) return dissect_merged(graph, weight, options);
     Ordering result;
     result.perm.resize(graph.n);
     std::iota(result.perm.begin(), result.perm.end(), 0);
@@ -35,6 +32,20 @@ Ordering order(const Pattern& graph, std::span<const int> weight, const Ordering
     if (status != AMD_OK && status != AMD_OK_BUT_JUMBLED) throw Failure(ErrorClass::ordering, status, "minimum degree failed");
     result.operations = graph.n + 2 * info[AMD_NMULTSUBS_LDL];
     return result;
+}
+
+} // namespace
+
+Ordering order(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
+{
+    switch (options.method) {
+    case Plan::Method::minimum_degree:
+    case Plan::Method::constrained_minimum_degree: return {minimum_degree(graph, {}, weight).perm, {}, 0};
+    case Plan::Method::dissection:
+    case Plan::Method::dissection_metis5: return dissect_merged(graph, weight, options);
+    case Plan::Method::amd: return approximate_minimum_degree(graph);
+    }
+    throw Failure(ErrorClass::ordering, int(options.method), "unknown ordering");
 }
 
 } // namespace vx

@@ -1,0 +1,54 @@
+// Fill-reducing orders: valid on every kind of graph; minimum degree with the ties that its rules settle.
+
+#include <gtest/gtest.h>
+
+#include "order/minimum_degree.h"
+#include "support/graphs.h"
+
+using namespace vx;
+using namespace vx::test;
+
+TEST(Ordering, EveryMethodOrdersEveryKindOfGraph)
+{
+    for (const auto method : {Plan::Method::minimum_degree, Plan::Method::constrained_minimum_degree, Plan::Method::dissection,
+                              Plan::Method::dissection_metis5, Plan::Method::amd})
+        for (const auto& c : every_kind_of_graph())
+            for (const int domains : {1, 2, 6, 200}) {
+                SCOPED_TRACE(std::string(c.name) + ", method " + std::to_string(int(method)) + ", domains " + std::to_string(domains));
+                OrderingOptions options;
+                options.method = method;
+                options.domains = domains;
+                expect_valid(c.graph, order(c.graph, {}, options), domains == 6 ? 8 : domains);
+            }
+}
+
+TEST(MinimumDegree, SettlesTies)
+{
+    const MinimumDegreeRules one_by_one{.tolerance = -1}, tips_first{.tolerance = 1, .tips_first = true};
+    const struct { const char* name; Pattern graph; MinimumDegreeRules rules; std::vector<int> perm; } cases[] = {
+        {"no edges", from_edges(4, {}), {}, {3, 2, 1, 0}},
+        {"clique", clique(4), {}, {3, 0, 1, 2}},
+        {"path", paths(1, 3), {}, {2, 0, 1}},
+        {"path, tips first", paths(1, 3), tips_first, {2, 0, 1}},
+        {"grid", square(4), {}, {15, 12, 3, 0, 11, 8, 2, 14, 10, 4, 7, 5, 1, 6, 9, 13}},
+        {"grid, one by one", square(4), one_by_one, {15, 12, 3, 0, 1, 4, 7, 13, 9, 14, 10, 8, 5, 2, 6, 11}},
+        {"grid, tips first", square(4), tips_first, {15, 12, 3, 0, 11, 8, 2, 5, 14, 1, 10, 4, 13, 6, 7, 9}},
+    };
+    for (const auto& c : cases) EXPECT_EQ(minimum_degree(c.graph, c.rules).perm, c.perm) << c.name;
+}
+
+TEST(MinimumDegree, HoldsVerticesBackAndCountsWeights)
+{
+    const Pattern graph = cube(8);
+    std::vector<char> last(graph.n, 0);
+    for (int v = 0; v < graph.n; v += 3) last[v] = 1;
+    const Ordering ordering{minimum_degree(graph, {}, {}, last).perm, {}, 0};
+    expect_valid(graph, ordering, 0);
+    EXPECT_TRUE(std::ranges::is_sorted(ordering.perm, {}, [&](int v) { return last[v]; }));
+
+    // 0 has one neighbour that counts for five, 3 has two.
+    const Pattern fork = from_edges(6, {{0, 1}, {1, 2}, {3, 2}, {3, 4}, {4, 5}, {2, 5}});
+    const std::vector<int> weight{1, 5, 5, 1, 1, 1};
+    EXPECT_EQ(minimum_degree(fork).perm.front(), 0);
+    EXPECT_EQ(minimum_degree(fork, {}, weight).perm.front(), 4);
+}
