@@ -135,7 +135,8 @@ TEST(Driver, NewValuesGetAScalingOfTheirOwnOnRequest)
         Solver s(type);
         Problem p = random_grid(type, 9, 9, 1, 3), uneven = p;
         for (int i = 0; i < p.n; ++i)
-            for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) uneven.a[k] *= std::pow(10.0, -(i % 9) - (type == 11 ? i : p.ja[k] - 1) % 9);
+            for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k)
+                uneven.a[k] *= std::pow(10.0, -(i % 9) - (type == 11 ? i : p.ja[k] - 1) % 9);
         Vector b = random_vector(p.n), x;
         s.iparm(11) = s.iparm(13) = 1;
         s.iparm(8) = -99;
@@ -251,7 +252,8 @@ TEST(Driver, ParametersMayChangeBetweenCalls)
         Vector solution(std::size_t(p.n) * p.parts(), 0.0), x;
         for (int i = 0; i < p.n; ++i) solution[std::size_t(i) * p.parts()] = 1;
         Vector b = p.times(solution);
-        for (const auto& [entry, value] : {std::pair{3, 8}, {24, 0}, {25, 0}, {29, 1}, {38, 7}, {50, -1}, {31, 1}, {53, 3}, {21, 1}}) {
+        for (const auto& [entry, value] :
+             {std::pair{3, 8}, {24, 0}, {25, 0}, {29, 1}, {38, 7}, {50, -1}, {31, 1}, {53, 3}, {21, 1}}) {
             SCOPED_TRACE("type " + std::to_string(type) + ", iparm(" + std::to_string(entry) + ") = " + std::to_string(value));
             Solver s(type);
             s.iparm(8) = 3;
@@ -294,8 +296,8 @@ TEST(Driver, TheMatrixIsNeverWritten)
         const int one = 1, silent = 0;
         int error = 0;
         for (const int phase : {11, 12, 13, 22, 23, 33}) {
-            vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, a.data(), ia.data(), ja.data(), nullptr, &one, &s.iparm(1), &silent,
-                    b.data(), x.data(), &error, &s.dparm(1));
+            vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, a.data(), ia.data(), ja.data(), nullptr, &one, &s.iparm(1),
+                    &silent, b.data(), x.data(), &error, &s.dparm(1));
             EXPECT_EQ(error, 0) << "type " << type << ", phase " << phase;
         }
     }
@@ -315,8 +317,8 @@ TEST(Driver, ThreadsSolveSideBySideWithOneHandle)
             std::copy_n(&s.iparm(1), 64, iparm.data());
             const int phase = 33, one = 1, silent = 0;
             int error = -1;
-            vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, p.a.data(), p.ia.data(), p.ja.data(), nullptr, &one, iparm.data(),
-                    &silent, b.data(), x.data(), &error, dparm.data());
+            vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, p.a.data(), p.ia.data(), p.ja.data(), nullptr, &one,
+                    iparm.data(), &silent, b.data(), x.data(), &error, dparm.data());
             EXPECT_EQ(error, 0);
             return x;
         };
@@ -339,8 +341,9 @@ TEST(Driver, CopiesOfAHandleGoTheirOwnWays)
     Solver source(2), copy(2), unused(2);
     ASSERT_EQ(source.call(13, p, b, x), 0);
     for (Solver* to : {&copy, &unused})
-        ASSERT_EQ(vextral_copy_symbolic_factor_single(source.pt.data(), to->pt.data(), &source.iparm(1), &to->iparm(1), &source.dparm(1),
-                                                      &to->dparm(1), &p.n, &source.maxfct), 0);
+        ASSERT_EQ(vextral_copy_symbolic_factor_single(source.pt.data(), to->pt.data(), &source.iparm(1), &to->iparm(1),
+                                                      &source.dparm(1), &to->dparm(1), &p.n, &source.maxfct),
+                  0);
     ASSERT_EQ(copy.call(33, p, b, y), 0);
     EXPECT_EQ(x, y);
     ASSERT_EQ(copy.call(23, twice, b, y), 0);
@@ -384,8 +387,8 @@ TEST(Driver, ReleasesNeedLittle)
         const int release = -1, silent = 0;
         int error = 1;
         for (int again = 0; again < 2; ++again)
-            vextral(s.pt.data(), nullptr, nullptr, nullptr, &release, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &s.iparm(1),
-                    &silent, nullptr, nullptr, &error, &s.dparm(1));
+            vextral(s.pt.data(), nullptr, nullptr, nullptr, &release, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                    &s.iparm(1), &silent, nullptr, nullptr, &error, &s.dparm(1));
         EXPECT_EQ(error, 0);
         EXPECT_EQ(s.pt[0], nullptr);
         EXPECT_EQ(s.call(0, p), 0) << "a fresh handle has nothing to release";

@@ -38,13 +38,17 @@ TEST(Messages, EveryWrongArgumentHasItsNumber)
         const char* explanation;
     } cases[] = {
         {1, 34, [](Solver&, Problem&) {}, "[VEXTRAL ]*** Input check: ido_new 34 (out of bounds)"},
-        {2, 22, [](Solver& s, Problem&) { s.maxfct = 2; }, "[VEXTRAL] *** Input check: max_fac_store_new 2 _old 1 are incompatible"},
+        {2, 22, [](Solver& s, Problem&) { s.maxfct = 2; },
+         "[VEXTRAL] *** Input check: max_fac_store_new 2 _old 1 are incompatible"},
         {3, 22, [](Solver& s, Problem&) { s.mnum = 2; }, "[VEXTRAL] *** Input check: max_fac_store_in 1 matrix_number_in 2"},
-        {4, 12, [](Solver& s, Problem&) { s.mnum = 0; }, "[VEXTRAL] *** Input check: matrix_number_new 0 ido 12 are incompatible"},
-        {5, 22, [](Solver&, Problem& p) { p.type = 11; }, "[VEXTRAL] *** Input check: matrix_type_new 11 _old 2 are incompatible"},
+        {4, 12, [](Solver& s, Problem&) { s.mnum = 0; },
+         "[VEXTRAL] *** Input check: matrix_number_new 0 ido 12 are incompatible"},
+        {5, 22, [](Solver&, Problem& p) { p.type = 11; },
+         "[VEXTRAL] *** Input check: matrix_type_new 11 _old 2 are incompatible"},
         {6, 22, [](Solver&, Problem& p) { --p.n; }, "[VEXTRAL] *** Input check: neqns_new 8 _old 9 are incompatible"},
         {7, 11, [](Solver&, Problem& p) { p.n = -1; }, "[VEXTRAL] *** Input check: neqns_new -1"},
-        {8, 22, [](Solver&, Problem& p) { --p.ia.back(); }, "[VEXTRAL] *** Input check: ia(neqns+1)_new 20 _old 21 are incompatible"},
+        {8, 22, [](Solver&, Problem& p) { --p.ia.back(); },
+         "[VEXTRAL] *** Input check: ia(neqns+1)_new 20 _old 21 are incompatible"},
         {10, 13, [](Solver& s, Problem&) { s.iparm(6) = 2; }, "[VEXTRAL] *** Input check: iparam(6) 2 (out of bounds)"},
         {11, 11, [](Solver& s, Problem&) { s.iparm(2) = 5; }, "[VEXTRAL] *** Input check: preprocessing 5 (out of bounds)"},
         {15, 11, [](Solver&, Problem& p) { p.type = 7; }, "[VEXTRAL] *** Input check: matrix_type_new 7 (out of bounds)"},
@@ -65,7 +69,8 @@ TEST(Messages, EveryWrongArgumentHasItsNumber)
             EXPECT_EQ(said.error, messages ? -1 : -7);
             const std::string headline =
                 "[VEXTRAL] *** error VEXTRAL  (sequence_ido,parameters ) error_num= " + std::to_string(c.detail) + "\n";
-            EXPECT_EQ(said.errors.substr(0, headline.size() + std::strlen(c.explanation)), messages ? headline + c.explanation : "");
+            EXPECT_EQ(said.errors.substr(0, headline.size() + std::strlen(c.explanation)),
+                      messages ? headline + c.explanation : "");
             EXPECT_EQ(said.output, "");
         }
     }
@@ -79,7 +84,8 @@ TEST(Messages, SolvesNeedARightHandSide)
     s.msglvl = 1;
     const Said said = listen([&] { return s.call(13, p, none, x); });
     EXPECT_EQ(said.error, -1);
-    EXPECT_NE(said.errors.find("error_num= 9\n[VEXTRAL] *** Input check: nb_new  0  ido 13 are incompatible\n"), std::string::npos);
+    EXPECT_NE(said.errors.find("error_num= 9\n[VEXTRAL] *** Input check: nb_new  0  ido 13 are incompatible\n"),
+              std::string::npos);
 }
 
 TEST(Messages, AMatrixThatIsNotPositiveDefiniteIsNamed)
@@ -102,10 +108,11 @@ TEST(Messages, TheSummaryTellsWhatWasDone)
     ASSERT_EQ(said.error, 0);
     EXPECT_EQ(said.errors, "\n================  VEXTRAL: solving a symmetric indef.  system  ================\n");
     const std::string& summary = said.output;
-    for (const char* line : {"Summary VEXTRAL 7.2: ( reorder to solve )\n", "             #equations:                                     2\n",
-                             "             non-zeros in A (%):                             75.000000\n",
-                             "             number of perturbed pivots                      1\n",
-                             "             number of nodes in solve                        2\n"})
+    for (const char* line :
+         {"Summary VEXTRAL 7.2: ( reorder to solve )\n", "             #equations:                                     2\n",
+          "             non-zeros in A (%):                             75.000000\n",
+          "             number of perturbed pivots                      1\n",
+          "             number of nodes in solve                        2\n"})
         EXPECT_NE(summary.find(line), std::string::npos) << line << summary;
     double total = 0, sum = 0, seconds;
     std::istringstream lines(summary);
@@ -117,7 +124,8 @@ TEST(Messages, TheSummaryTellsWhatWasDone)
     EXPECT_GT(sum, 0);
     EXPECT_LE(sum, total + 1e-5);
 
-    EXPECT_EQ(listen([&] { return s.call(0, p); }).output, "\n\nSummary VEXTRAL 7.2: ( clean )\n=======================\n\n L&U for matrix number 1 deleted\n\n");
+    EXPECT_EQ(listen([&] { return s.call(0, p); }).output,
+              "\n\nSummary VEXTRAL 7.2: ( clean )\n=======================\n\n L&U for matrix number 1 deleted\n\n");
 }
 
 TEST(Messages, PrintersServeOtherPrograms)
@@ -146,7 +154,8 @@ TEST(Messages, PrintersServeOtherPrograms)
 /// Files go to a directory of their own while this object lives.
 class Dumps {
 public:
-    explicit Dumps(const char* variable) : variable_(variable), directory_(std::filesystem::temp_directory_path() / ("vextral_" + std::to_string(getpid())))
+    explicit Dumps(const char* variable)
+        : variable_(variable), directory_(std::filesystem::temp_directory_path() / ("vextral_" + std::to_string(getpid())))
     {
         std::filesystem::remove_all(directory_);
         std::filesystem::create_directory(directory_);

@@ -49,8 +49,21 @@ TEST(Options, AnalysesWriteTheirOwnDefaultsWhenAsked)
         s.iparm(6) = s.iparm(40) = 1;
         s.call(11, p);
         expect(d, s);
-        const int common[] = {s.iparm(1), s.iparm(3), s.iparm(6), s.iparm(24), s.iparm(40), s.iparm(52), s.iparm(56), s.iparm(62)};
+        const int common[] = {s.iparm(1),  s.iparm(3),  s.iparm(6),  s.iparm(24),
+                              s.iparm(40), s.iparm(52), s.iparm(56), s.iparm(62)};
         EXPECT_TRUE(std::ranges::equal(common, std::array{0, 4, 0, 0, 1, 1, 3, 1}));
+    }
+}
+
+TEST(Options, ThreadsSetTheWidthOfSupernodes)
+{
+    const struct { int threads, wanted, entries; } cases[] = {{1, 0, 19201}, {8, 0, 17409}, {1, 50, 16601}};
+    for (const auto& c : cases) {
+        Solver s(2, c.threads);
+        Problem p = dense(2, 160, std::vector<Complex>(160 * 160, 1));
+        s.iparm(30) = c.wanted;
+        ASSERT_EQ(s.call(11, p), 0);
+        EXPECT_EQ(s.iparm(18), c.entries);
     }
 }
 

@@ -46,8 +46,8 @@ EXPORT void vextral_delete_symbolic_factor_single(void* pt, const int*) { vx::re
 EXPORT void vextral_copy_symbolic_factor(void* pt, int* iparm, double* dparm, const int* n, const int* maxfct, const int* count)
 {
     for (int k = 1; k < *count; ++k)
-        vextral_copy_symbolic_factor_single(pt, static_cast<std::uintptr_t*>(pt) + 64 * k, iparm, iparm + 64 * k, dparm, dparm + 64 * k, n,
-                                            maxfct);
+        vextral_copy_symbolic_factor_single(pt, static_cast<std::uintptr_t*>(pt) + 64 * k, iparm, iparm + 64 * k, dparm,
+                                            dparm + 64 * k, n, maxfct);
 }
 
 EXPORT void symcsr_to_fullcsr_(const int* n, int* ia, int* ja, double* a, const int* mtype)

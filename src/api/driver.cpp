@@ -132,7 +132,8 @@ void Call::release_factor()
 {
     if (!handle_) return;
     if (r_.number < 1 || r_.number > handle_->room)
-        throw Failure(ErrorClass::input, 100, "[VEXTRAL] *** error vextral: wrong matrix number, clean " + std::to_string(r_.number));
+        throw Failure(ErrorClass::input, 100,
+                      "[VEXTRAL] *** error vextral: wrong matrix number, clean " + std::to_string(r_.number));
     if (handle_->slots.erase(r_.number) > 0) released_ = r_.number;
     for (const int k : {15, 16, 17}) r_.iparm(k) = 0;
 }
@@ -176,8 +177,9 @@ void Call::factorize()
 void Call::solve()
 {
     const double start = wall_seconds();
-    const RefineResult result = solve_refined(r_.matrix(), *handle_->analysis, *slot().factor, solve_options(r_, handle_->analysis->plan),
-                                              refine_options(r_), r_.columns, r_.b, r_.solution());
+    const RefineResult result =
+        solve_refined(r_.matrix(), *handle_->analysis, *slot().factor, solve_options(r_, handle_->analysis->plan),
+                      refine_options(r_), r_.columns, r_.b, r_.solution());
     times_.solve = wall_seconds() - start;
     r_.iparm(7) = result.steps;
     r_.iparm(20) = result.status;
@@ -213,7 +215,8 @@ std::shared_ptr<const Scaling> Call::scaling() const
     const double start = wall_seconds();
     const auto scaling = analysis.plan.scaling ? rescale(r_.matrix(), analysis.plan) : nullptr;
     if (r_.messages != 0)
-        print_line("\n[VEXTRAL 7.2] Recomputing Scaling Vector for Numerical Factorization - " + std::to_string(wall_seconds() - start) + " s ");
+        print_line("\n[VEXTRAL 7.2] Recomputing Scaling Vector for Numerical Factorization - " +
+                   std::to_string(wall_seconds() - start) + " s ");
     return scaling;
 }
 

@@ -40,7 +40,8 @@ template <class Write> void dump(Series& series, const Request& request, Write&&
     if (!is_wanted(series)) return;
     static std::mutex one_at_a_time;
     const std::lock_guard lock(one_at_a_time);
-    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(name_of(series, request.phase).c_str(), "w"), std::fclose);
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(name_of(series, request.phase).c_str(), "w"),
+                                                               std::fclose);
     if (!file) return;
     write(file.get());
     ++series.files;
@@ -128,7 +129,8 @@ void dump_solution(const Request& r)
 {
     const bool complex = is_complex(MatrixType(r.type));
     const double* vector = complex ? r.x : r.b;
-    if (r.n > 0 && vector && has_whole_vectors(r)) dump(solutions, r, [&](std::FILE* file) { write_vector(file, complex, r.n, vector); });
+    if (r.n > 0 && vector && has_whole_vectors(r))
+        dump(solutions, r, [&](std::FILE* file) { write_vector(file, complex, r.n, vector); });
 }
 
 } // namespace vx

@@ -31,8 +31,9 @@ EXPORT void vextralinit(void* pt, const int* mtype, const int* solver, int* ipar
     *error = 0;
 }
 
-EXPORT void vextral(void* pt, const int* maxfct, const int* mnum, const int* mtype, const int* phase, const int* n, double* a, int* ia,
-                    int* ja, int* perm, const int* nrhs, int* iparm, const int* msglvl, double* b, double* x, int* error, double* dparm)
+EXPORT void vextral(void* pt, const int* maxfct, const int* mnum, const int* mtype, const int* phase, const int* n, double* a,
+                    int* ia, int* ja, int* perm, const int* nrhs, int* iparm, const int* msglvl, double* b, double* x, int* error,
+                    double* dparm)
 {
     *error = vx::run({.pt = static_cast<std::uintptr_t*>(pt),
                       .factors = value(maxfct, 1),

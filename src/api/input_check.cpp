@@ -21,7 +21,8 @@ bool same_structure(int type, MatrixType stored) { return type == int(stored) ||
 
 void check_parameters(const Request& r)
 {
-    refuse_if(r.solves() && r.columns < 1, 9, "[VEXTRAL] *** Input check: nb_new  %d  ido %d are incompatible", r.columns, r.phase);
+    refuse_if(r.solves() && r.columns < 1, 9, "[VEXTRAL] *** Input check: nb_new  %d  ido %d are incompatible", r.columns,
+              r.phase);
     refuse_if(r.iparm(6) != 0 && r.iparm(6) != 1, 10, "[VEXTRAL] *** Input check: iparam(6) %d (out of bounds)", r.iparm(6));
     refuse_if(r.iparm(30) == 0 && (r.iparm(2) < 0 || r.iparm(2) > 4), 11,
               "[VEXTRAL] *** Input check: preprocessing %d (out of bounds)", r.iparm(2));
@@ -36,18 +37,21 @@ void check_input(const Request& r, const Handle* handle)
     refuse_if(r.phase < 1 || r.phase > 33, 1, "[VEXTRAL ]*** Input check: ido_new %d (out of bounds)", r.phase);
     refuse_if(r.factors > slots, 2, "[VEXTRAL] *** Input check: max_fac_store_new %d _old %d are incompatible", r.factors, slots);
     refuse_if(r.number > r.factors, 3, "[VEXTRAL] *** Input check: max_fac_store_in %d matrix_number_in %d", r.factors, r.number);
-    refuse_if(r.number < 1 && r.phase != 11, 4, "[VEXTRAL] *** Input check: matrix_number_new %d ido %d are incompatible", r.number, r.phase);
+    refuse_if(r.number < 1 && r.phase != 11, 4, "[VEXTRAL] *** Input check: matrix_number_new %d ido %d are incompatible",
+              r.number, r.phase);
     refuse_if(!is_known(r.type), 15, "[VEXTRAL] *** Input check: matrix_type_new %d (out of bounds)", r.type);
     if (stored) {
-        refuse_if(!same_structure(r.type, stored->plan.type), 5, "[VEXTRAL] *** Input check: matrix_type_new %d _old %d are incompatible",
-                  r.type, int(stored->plan.type));
+        refuse_if(!same_structure(r.type, stored->plan.type), 5,
+                  "[VEXTRAL] *** Input check: matrix_type_new %d _old %d are incompatible", r.type, int(stored->plan.type));
         refuse_if(r.n != stored->n, 6, "[VEXTRAL] *** Input check: neqns_new %d _old %d are incompatible", r.n, stored->n);
     }
     refuse_if(r.n < 1, 7, "[VEXTRAL] *** Input check: neqns_new %d", r.n);
 
-    // Solves alone need the matrix for refinement only, which reads as many entries as were analysed.
-    const int entries = r.phase == 33 ? r.n : r.matrix().rows.entries(), before = stored && r.phase != 33 ? stored->entries : entries;
-    refuse_if(entries < r.n || entries != before, 8, "[VEXTRAL] *** Input check: ia(neqns+1)_new %d _old %d are incompatible", entries, before);
+    if (r.phase != 33) {        // solves alone need no matrix
+        const int entries = r.matrix().rows.entries(), before = stored ? stored->entries : entries;
+        refuse_if(entries < r.n || entries != before, 8, "[VEXTRAL] *** Input check: ia(neqns+1)_new %d _old %d are incompatible",
+                  entries, before);
+    }
     check_parameters(r);
     refuse_if(r.phase != 11 && !r.factorizes() && r.phase != 33, 20, "*** wrong controlstep parameter ido %d", r.phase);
     refuse_if(!r.analyses() && !stored, 100000, "[VEXTRAL] *** error vextral: clean impossible (ido?)", 0);

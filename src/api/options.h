@@ -29,10 +29,10 @@ struct Preset {
 /// An entry of iparm as the manual explains it.
 struct IntegerParameter {
     int number;
-    Reader reader;      // nobody: the library only writes it, or it is not used
-    const char* text;
+    Reader reader;      // nobody: the library only writes it
     Preset initial;     // written by vextralinit; none: 0
     Preset automatic;   // written by every analysis that finds iparm(1) = 0; none: the caller's value stays
+    const char* text;
 };
 
 struct RealParameter {

@@ -27,8 +27,14 @@ extern "C" {
 
 EXPORT void print_ci_(const int*, const char* text, const int* count, const int* values) { print(stderr, text, *count, values); }
 EXPORT void prints_ci_(const int*, const char* text, const int* count, const int* values) { print(stdout, text, *count, values); }
-EXPORT void prints_cj_(const int*, const char* text, const int* count, const int64_t* values) { print(stdout, text, *count, values); }
-EXPORT void prints_cr_(const int*, const char* text, const int* count, const double* values) { print(stdout, text, *count, values); }
+EXPORT void prints_cj_(const int*, const char* text, const int* count, const int64_t* values)
+{
+    print(stdout, text, *count, values);
+}
+EXPORT void prints_cr_(const int*, const char* text, const int* count, const double* values)
+{
+    print(stdout, text, *count, values);
+}
 
 EXPORT void prints_cri_(const int*, const char* text, const double* real, const int* integer)
 {

@@ -52,9 +52,11 @@ std::string explain_memory(const Request& r, const Failure& failure)
 std::string explain_numerical(const Request& r, const Failure& failure)
 {
     if (failure.detail == -112)
-        return "[VEXTRAL] *** error vextral: iterative refinement contraction rate greater 0.9,\n" + explain_numerical(r, {failure.kind, 0});
+        return "[VEXTRAL] *** error vextral: iterative refinement contraction rate greater 0.9,\n" +
+               explain_numerical(r, {failure.kind, 0});
     if (*failure.what() && failure.detail != -1) return "";     // it had nothing to do with pivots
-    if (failure.detail == -3 || r.iparm(20) < 0) return "[VEXTRAL] *** error vextral: cgs error iparam(20) " + std::to_string(r.iparm(20));
+    if (failure.detail == -3 || r.iparm(20) < 0)
+        return "[VEXTRAL] *** error vextral: cgs error iparam(20) " + std::to_string(r.iparm(20));
     if (is_positive(MatrixType(r.type))) return "[VEXTRAL] *** error vextral: zero or neg. pivot, A not spd";
     return "[VEXTRAL] *** error vextral: zero pivot";
 }

@@ -13,7 +13,8 @@ template <class T> struct Parameters {
     T& operator()(int number) const { return first[number - 1]; }
 };
 
-/// One call of the main entry: scalars copied, arrays by pointer. Releases pass no more than the handle, the phase, iparm and dparm.
+/// One call of the main entry: scalars copied, arrays by pointer. Releases pass no more than the handle, the phase, iparm and
+/// dparm.
 struct Request {
     std::uintptr_t* pt;     // the handle, see handle.h
     int factors = 1;        // how many matrices an analysis makes room for

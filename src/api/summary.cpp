@@ -92,8 +92,9 @@ void print_metis_options(const Plan& plan)
     const auto& option = plan.metis;
     if (option[0] == 0) return;
     if (plan.method == Plan::Method::dissection && !plan.parallel_dissection) {
-        constexpr const char* names[] = {"[1] {matching type}             ", "[2] {initial partitioning}      ", "[3] {refinement}                ",
-                                         "[4] {debugging}                 ", "[5] {compression}               ", "[6] {dense columns}             ",
+        constexpr const char* names[] = {"[1] {matching type}             ", "[2] {initial partitioning}      ",
+                                         "[3] {refinement}                ", "[4] {debugging}                 ",
+                                         "[5] {compression}               ", "[6] {dense columns}             ",
                                          "[7] {number of separators}      "};
         line(" < using non-default user supplied values for metis 4.0.1>");
         for (int k = 0; k < 7; ++k) line("             user metis option%s%d", names[k], option[k + 1]);
@@ -141,8 +142,8 @@ void print_factor(const Analysis& analysis, const Factor* factor)
     line("             number of nonzeros in L+U                       %g", double(in_l) + double(in_u));
     line("             number of perturbed pivots                      %d", factor ? factor->summary.perturbed : 0);
     const bool compressed = analysis.plan.partial_solve == 2;
-    line("             number of %snodes in solve           %s%d", compressed ? "(compressed) " : "", compressed ? "" : "             ",
-         analysis.plan.partial_solve != 0 ? analysis.marked : analysis.n);
+    line("             number of %snodes in solve           %s%d", compressed ? "(compressed) " : "",
+         compressed ? "" : "             ", analysis.plan.partial_solve != 0 ? analysis.marked : analysis.n);
 }
 
 } // namespace
@@ -167,7 +168,8 @@ void print_summary(const Request& request, const Handle& handle, const Times& ti
     print_factor(analysis, factor);
     line("             Gflop   for the numerical factorization:        %f", analysis.operations * 1e-9);
     if (factor && slot->second.seconds > 0)
-        line("             Gflop/s for the numerical factorization:        %f", analysis.operations * 1e-9 / slot->second.seconds);
+        line("             Gflop/s for the numerical factorization:        %f",
+             analysis.operations * 1e-9 / slot->second.seconds);
     std::fflush(stdout);
 }
 

@@ -1,0 +1,71 @@
+// docs/parameters.md is printed from the table that the library itself uses.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <fstream>
+#include <map>
+#include <sstream>
+
+#include "api/options.h"
+
+using namespace vx;
+
+namespace {
+
+const char* name_of(Reader reader)
+{
+    switch (reader) {
+    case Reader::analysis: return "analysis";
+    case Reader::factorization: return "factorization";
+    case Reader::every_call: return "every call";
+    case Reader::iteration: return "iterative solver";
+    case Reader::nobody: return "";
+    }
+    return "";
+}
+
+/// "0", or values with the types they are for: "8 (-2, 6), else 0".
+std::string describe(const Preset& preset)
+{
+    constexpr int types[] = {1, 2, -2, 3, 4, -4, 6, 11, 13};
+    std::map<int, std::string, std::greater<>> groups;
+    for (int k = 0; k < 9; ++k) {
+        std::string& group = groups[preset.value[k]];
+        group += (group.empty() ? "" : ", ") + std::to_string(types[k]);
+    }
+    if (!preset.given) return "";
+    if (groups.size() == 1) return std::to_string(preset.value[0]);
+    std::string text;
+    for (const auto& [value, group] : groups)
+        text += value == 0 ? "else 0" : std::to_string(value) + " (" + group + "), ";
+    return text;
+}
+
+std::string manual()
+{
+    std::ostringstream out;
+    out << "# Parameters\n\n"
+           "Numbered from 1, as in Fortran; C programs subtract one. `vextralinit` writes the defaults; where they depend on the\n"
+           "type of matrix, the types stand in brackets. An analysis that finds `iparm(1)` = 0 writes those of the last column,\n"
+           "where there are any. What the analysis or the factorization read holds until the next one, whatever later calls pass.\n\n"
+           "| iparm | read by | meaning | default | automatic |\n|---|---|---|---|---|\n";
+    for (const auto& p : integer_parameters())
+        out << "| " << p.number << " | " << name_of(p.reader) << " | " << p.text << " | "
+            << (p.initial.given ? describe(p.initial) : p.number == 3 ? "kept" : "0") << " | " << describe(p.automatic) << " |\n";
+    out << "\n| dparm | read by | meaning | default with the iterative solver |\n|---|---|---|---|\n";
+    for (const auto& p : real_parameters())
+        out << "| " << p.number << " | " << name_of(p.reader) << " | " << p.text << " | " << p.initial << " |\n";
+    return out.str();
+}
+
+TEST(Manual, ListsTheParametersAsTheyAre)
+{
+    std::ifstream file(DOCS "/parameters.md");
+    const std::string written(std::istreambuf_iterator<char>(file), {}), expected = manual();
+    if (written == expected) return;
+    std::ofstream("parameters.md") << expected;
+    FAIL() << "the parameters have changed: cp tests/parameters.md from the build directory to " DOCS;
+}
+
+} // namespace
