@@ -223,6 +223,11 @@ int ZEMAVXTR_mps_sym_vextral(int n, const int *ia, const int *ja, const double *
  * sym_perm_1x1_pivots of the function above; flags are all set. map_o2f: where each entry of A went. map_o2f->n == A->nnz */
 ZEMAVXTR_smat *ZEMAVXTR_build_padded_2x2_mat(const ZEMAVXTR_smat *A, const ZEMAVXTR_perm *order, ZEMAVXTR_bitvec *flags,
                                              ZEMAVXTR_perm *map_o2f);
+/* Puts weak pivots next to their partner. order: the position of each equation; pieces: cycles of one and two; the first entry of each
+ * row counts as its pivot. A->sym */
+void ZEMAVXTR_enforce_2x2_blocking_order(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *order, const ZEMAVXTR_permcycle *pieces);
+/* Factors after which no entry a(i,j) s[i] s[j] of a triangle is larger than 1. Each row begins with its diagonal entry: A->ja[j] == i */
+void ZEMAVXTR_smat_equilibrate_ts(const ZEMAVXTR_smat *A, double *s);
 /* How many rows there are from the first one on that has nothing but a zero on and right of the diagonal; the last one does not count. */
 unsigned ZEMAVXTR_smat_guess_constraint_size(const ZEMAVXTR_smat *A);
 

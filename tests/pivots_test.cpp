@@ -143,6 +143,28 @@ TEST(MatchingServices, PutPairsSideBySide)
     EXPECT_EQ(std::vector(places->p, places->p + 8), (std::vector{0, 1, 3, 4, 5, 6, 7, 8}));
 }
 
+TEST(MatchingServices, ScaleAndOrderWeakPivots)
+{
+    // [4 2 0; 2 0 3; 0 3 0]
+    const Sparse a = matrix(3, true, {0, 2, 4, 5}, {0, 1, 1, 2, 2}, {4, 2, 0, 3, 0});
+    std::vector<double> s(3);
+    ZEMAVXTR_smat_equilibrate_ts(a.get(), s.data());
+    expect_near(s, {1 / 2., 1, 1 / 3.});
+
+    const Permutation cycles = permutation({0, 2, 1});
+    const std::unique_ptr<ZEMAVXTR_permcycle, decltype(&ZEMAVXTR_permcycle_free)> pieces(ZEMAVXTR_permcycle_new_from(cycles.get()),
+                                                                                      ZEMAVXTR_permcycle_free);
+    const struct { std::vector<int> before, after; } cases[] = {
+        {{1, 0, 2}, {0, 2, 1}},         // 1 waits for 2, and 2 comes first
+        {{0, 1, 2}, {0, 2, 1}},
+        {{1, 2, 0}, {0, 1, 2}}};
+    for (const auto& c : cases) {
+        const Permutation order = permutation(c.before);
+        ZEMAVXTR_enforce_2x2_blocking_order(a.get(), order.get(), pieces.get());
+        EXPECT_EQ(std::vector(order->p, order->p + 3), c.after);
+    }
+}
+
 TEST(MatchingServices, OrderGraphs)
 {
     std::vector<unsigned> ia{0}, ja;

@@ -20,6 +20,8 @@ using vx::Pattern, vx::Plan, vx::Range, vx::rows_of;
 
 namespace {
 
+constexpr double weak = 0.0001;         // pivots below it had better wait for their partner
+
 /// Pairs of first and last positions; returns how many there are.
 int write_domains(const std::vector<Range>& domains, int n, int* ddist)
 {
@@ -144,6 +146,46 @@ EXPORT unsigned ZEMAVXTR_smat_guess_constraint_size(const ZEMAVXTR_smat* A)
         if (k + 1 == A->ia[i + 1] && std::abs(A->a[k]) <= negligible) return A->m - i;
     }
     return 0;
+}
+
+EXPORT void ZEMAVXTR_enforce_2x2_blocking_order(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* order, const ZEMAVXTR_permcycle* pieces)
+{
+    DEMAND(A->sym, "A->sym");
+    vx::unless_out_of_memory([&] {
+        const auto pivot = [&](int i) { return A->ia[i] < A->ia[i + 1] ? std::abs(A->a[A->ia[i]]) : 0; };
+        std::vector<int> partner(A->m), equation(A->m), result;
+        for (unsigned c = 0; c < pieces->ncycles; ++c) {
+            const unsigned first = pieces->elems[pieces->start[c]], last = pieces->elems[pieces->start[c + 1] - 1];
+            partner[first] = int(last);
+            partner[last] = int(first);
+        }
+        vx::invert({order->p, order->n}, equation.data());
+        for (const int i : equation) {
+            const int other = partner[i];
+            const bool first = order->p[i] < order->p[other];
+            if (first && pivot(i) < weak) continue;                     // comes together with the other one
+            const bool waited = order->p[other] < order->p[i] && pivot(other) < weak;
+            if (waited && pivot(other) > pivot(i)) result.push_back(other);
+            result.push_back(i);
+            if (waited && pivot(other) <= pivot(i)) result.push_back(other);
+        }
+        DEMAND(result.size() == A->m, "mod_cnt == A->m");
+        vx::invert(result, order->p);
+    });
+}
+
+EXPORT void ZEMAVXTR_smat_equilibrate_ts(const ZEMAVXTR_smat* A, double* s)
+{
+    std::fill_n(s, A->m, 0.0);                                          // first the largest scaled entry above the diagonal
+    for (unsigned i = 0; i < A->m; ++i) {
+        const unsigned first = A->ia[i], end = A->ia[i + 1];
+        DEMAND(first < end && A->ja[first] == i, "A->ja[j] == i");
+        double size = std::max(std::sqrt(std::abs(A->a[first])), s[i]);
+        for (unsigned k = first + 1; k < end && s[i] == 0 && A->a[first] == 0; ++k) size = std::max(size, std::abs(A->a[k]));
+        if (size == 0) size = 1;
+        for (unsigned k = first + 1; k < end; ++k) s[A->ja[k]] = std::max(s[A->ja[k]], std::abs(A->a[k]) / size);
+        s[i] = 1 / size;
+    }
 }
 
 } // extern "C"
