@@ -30,6 +30,15 @@ template <class Work> Said listen(Work&& work)
     return {error, testing::internal::GetCapturedStdout(), testing::internal::GetCapturedStderr()};
 }
 
+TEST(Messages, TellTheVersion)
+{
+    Solver s(2);
+    Problem p = grid(2, 3, 3, 1, 5);
+    EXPECT_EQ(s.call(-3, p), 720000);
+    EXPECT_EQ(s.call(-2, p), 18);
+    EXPECT_EQ(s.iparm(1), 23);
+}
+
 TEST(Messages, EveryWrongArgumentHasItsNumber)
 {
     const struct {
@@ -201,6 +210,14 @@ TEST(Messages, MatricesAndSolutionsGoToFilesOnRequest)
         Problem complex = dense(6, 2, {Complex(1, 2), 3, 3, 4});
         ASSERT_EQ(s.call(11, complex), 0);
         EXPECT_EQ(dumps.read("a_000-phase-11.mtx"), "1 1\n1 2\n2 1\n2 2\n");
+    }
+    {
+        const Dumps dumps("VEXTRAL_WRITE_MAT_SCHUR");
+        Solver s(-2);
+        Problem bordered = dense(-2, 3, {4, 1, 7, 1, 3, 8, 7, 8, 9});
+        s.iparm(13) = s.iparm(38) = 1;
+        ASSERT_EQ(s.call(11, bordered), 0);
+        EXPECT_EQ(dumps.read("a_000-phase-11.iajaa"), "2\n3\n1\n3\n4\n1\n2\n2\n");
     }
     {
         const Dumps dumps("VEXTRAL_WRITE_SOL");

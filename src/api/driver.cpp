@@ -83,6 +83,7 @@ public:
     void print_summary() const;
 
 private:
+    void release_all();
     void release_factor();
     void analyse();
     void factorize();
@@ -91,6 +92,7 @@ private:
     std::shared_ptr<const Scaling> scaling() const;
     void return_size() const;
     void return_memory() const;
+    void clear_memory() const { std::fill_n(&r_.iparm(15), 3, 0); }
     void return_numbers() const;
     Slot& slot() const { return handle_->slots.at(r_.number); }
 
@@ -103,14 +105,11 @@ private:
 
 void Call::run()
 {
-    if (r_.phase == -1) return release(r_.pt);
     if (r_.phase == 0) return release_factor();
-    if (r_.iparm(32) == 1) throw Failure(ErrorClass::internal, 0, "there is no iterative solver");
-    if (r_.analyses()) {
-        release(r_.pt);
-        handle_ = nullptr;
-        if (r_.iparm(1) == 0) write_automatic_defaults(r_.type, r_.iparm);
-    }
+    if (r_.phase > 0 && r_.iparm(32) == 1) throw Failure(ErrorClass::internal, 0, "there is no iterative solver");
+    if (r_.phase == -1 || r_.analyses()) release_all();
+    if (r_.phase == -1) return;
+    if (r_.analyses() && r_.iparm(1) == 0) write_automatic_defaults(r_.type, r_.iparm);
     if (r_.phase == 33 && handle_ && !handle_->has_factor(r_.number)) r_.phase = 23;
     check_input(r_, handle_);
     if (r_.iparm(3) < 1) r_.iparm(3) = omp_get_max_threads();
@@ -128,6 +127,14 @@ void Call::run()
     return_memory();
 }
 
+void Call::release_all()
+{
+    if (!handle_) return;
+    release(r_.pt);
+    handle_ = nullptr;
+    clear_memory();
+}
+
 void Call::release_factor()
 {
     if (!handle_) return;
@@ -135,7 +142,7 @@ void Call::release_factor()
         throw Failure(ErrorClass::input, 100,
                       "[VEXTRAL] *** error vextral: wrong matrix number, clean " + std::to_string(r_.number));
     if (handle_->slots.erase(r_.number) > 0) released_ = r_.number;
-    for (const int k : {15, 16, 17}) r_.iparm(k) = 0;
+    clear_memory();
 }
 
 void Call::analyse()
@@ -233,7 +240,7 @@ void Call::return_numbers() const
     if (r_.phase != 33 || r_.iparm(14) <= 0) r_.iparm(14) = summary.perturbed;
     r_.iparm(22) = summary.positive;
     r_.iparm(23) = summary.negative;
-    r_.iparm(39) = int(summary.schur_entries);
+    r_.iparm(39) = int(std::min<std::int64_t>(summary.schur_entries, std::numeric_limits<int>::max()));
     if (r_.iparm(33) != 1) return;
     r_.dparm(33) = summary.log_determinant;
     if (r_.type == 3 || r_.type == 6 || r_.type == 13) r_.dparm(32) = summary.phase;
