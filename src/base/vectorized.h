@@ -10,6 +10,16 @@
 #define VECTORIZED
 #endif
 
+/// Whether the processor has vectors of 32 bytes. Code that is written for them is slow elsewhere.
+inline bool has_long_vectors()
+{
+#if defined(__x86_64__) && defined(__GNUC__)
+    return __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma");
+#else
+    return false;
+#endif
+}
+
 /// For what is called inside their loops; INLINED is for lambdas.
 #define INLINED __attribute__((always_inline))
 #define INLINE inline INLINED

@@ -9,7 +9,8 @@
 
 namespace vx {
 
-/// K real numbers: one vector of the processor or two halves.
+/// K real numbers: a vector of 32 bytes or two halves. Longer vectors win nothing, and where the processor has none, code for
+/// them is poor.
 template <class R, int K> struct Pack {
     Pack<R, K / 2> low, high;
 
@@ -26,7 +27,7 @@ template <class R, int K> struct Pack {
     }
 };
 
-template <class R, int K> requires(K > 1 && K * sizeof(R) <= 64) struct alignas(K * sizeof(R)) Pack<R, K> {
+template <class R, int K> requires(K > 1 && K * sizeof(R) <= 32) struct alignas(K * sizeof(R)) Pack<R, K> {
     typedef R Vector __attribute__((vector_size(K * sizeof(R)), may_alias));
     Vector v;
 

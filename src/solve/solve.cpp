@@ -50,7 +50,7 @@ template <class T> void solve_as(const SolveRequest& r, int threads, int columns
 {
     if (r.passes.root) check_roots<T>(r);
     constexpr int few = std::is_same_v<T, float> ? 16 : 8, many = is_complex_value<T> ? 8 : 32;
-    if (columns == 1) solve_panels<T, 1>(r, threads, columns, b, x);
+    if (columns == 1 || !has_long_vectors()) solve_panels<T, 1>(r, threads, columns, b, x);
     else if (columns <= few) solve_panels<T, few>(r, threads, columns, b, x);
     else solve_panels<T, many>(r, threads, columns, b, x);
 }

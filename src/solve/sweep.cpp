@@ -27,7 +27,7 @@ template <class T> INLINE Piece<T> rows_below(const Analysis& a, const Factor& f
 }
 
 /// Columns that share one pass over the rows: what belongs to them stays in registers.
-template <class X> constexpr int most_columns = sizeof(X) <= 128 ? 8 : 4;
+template <class X> constexpr int most_columns = sizeof(X) <= 64 ? 8 : 4;
 
 /// x(row i) -= Σ f(i, c) · y[c] for C columns, then for the rest with smaller ones
 template <int C, class T, class X> INLINE void push_blocks(Piece<T> f, const X* y, X* x)
