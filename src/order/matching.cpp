@@ -7,7 +7,6 @@
 #include <span>
 #include <utility>
 
-#include "base/vector.h"
 #include "sparse/group.h"
 #include "sparse/heap.h"
 
@@ -45,6 +44,7 @@ private:
     }
 
     bool is_free(int column) const { return row_of_[column] < 0; }
+    Heap nearest_columns() { return {heap_.data(), nearness_.data(), place_.data(), heap_size_}; }
     bool is_heaviest(int row, std::int64_t entry) const { return row_price_[row] - w_.weight[entry] == 0; }
 
     void take_heaviest();
@@ -212,7 +212,7 @@ bool Assignment::find_path(int root)
 
 void Assignment::scan(int row)
 {
-    Heap heap{heap_.data(), nearness_.data(), place_.data(), heap_size_};
+    Heap heap = nearest_columns();
     effort_ -= w_.start[row + 1] - w_.start[row];
     for (std::int64_t k = w_.start[row]; k < w_.start[row + 1]; ++k) {
         const int column = w_.column[k];
@@ -250,8 +250,8 @@ void Assignment::settle(int column)
 
 void Assignment::settle_nearest()
 {
-    Heap heap{heap_.data(), nearness_.data(), place_.data(), heap_size_};
     if (heap_size_ == 0) return;
+    Heap heap = nearest_columns();
     distance_ = -nearness_[heap_[0]];
     while (heap_size_ > 0 && nearness_[heap_[0]] == -distance_) {
         const int column = int(heap.pop());
@@ -337,9 +337,7 @@ Weights log_couplings(const Matrix& matrix, int split, int leading, int threads)
 
 Matching find_matching(Weights weights, std::vector<double> column_weight)
 {
-    const std::int64_t entries = weights.start.back();
-    for_each_index(entries, [&](std::int64_t k) { weights.weight[k] -= column_weight[weights.column[k]]; });
-
+    for (std::int64_t k = 0; k < weights.start.back(); ++k) weights.weight[k] -= column_weight[weights.column[k]];
     Matching matching{std::vector<int>(weights.columns, -1), std::vector<double>(weights.rows()), std::vector<double>(weights.columns)};
     Assignment(weights, matching).run();
     for (double& price : matching.row_log) price = -price;

@@ -1,8 +1,11 @@
 #include "order/pairing.h"
 
 #include <algorithm>
+#include <cstdint>
+#include <limits>
 #include <numeric>
 
+#include "base/error.h"
 #include "order/matching.h"
 #include "order/preprocess.h"
 #include "sparse/group.h"
@@ -41,7 +44,6 @@ std::vector<int> find_pairs(const Matrix& matrix, std::span<const int> matched_r
 
 Pattern pad_pairs(const Rows& rows, const std::vector<int>& partner)
 {
-    Pattern result{rows.n, {}, {}};
     const auto produce = [&](int, const auto& emit) {
         const auto emit_upper = [&](int i, int j) { emit(std::min(i, j), std::max(i, j)); };
         for (int i = 0; i < rows.n; ++i)
@@ -53,18 +55,20 @@ Pattern pad_pairs(const Rows& rows, const std::vector<int>& partner)
                 if (other_i != i && other_j != j) emit_upper(other_i, other_j);
             }
     };
-    group_by_key(result.start, rows.n, 1, produce, [&](int count) { result.index.resize(count); },
-                 [&](int place, int column) { result.index[place] = column; });
+    std::vector<std::int64_t> start;
+    std::vector<int> columns;
+    group_by_key(start, rows.n, 1, produce, [&](std::int64_t count) { columns.resize(count); },
+                 [&](std::int64_t place, int column) { columns[place] = column; });
 
-    int kept = 0;                                           // each place once, ascending
-    for (int i = 0, first = 0; i < rows.n; ++i) {
-        const auto begin = result.index.begin() + first, end = result.index.begin() + result.start[i + 1];
+    Pattern result{rows.n, {0}, {}};                        // each place once, ascending
+    for (int i = 0; i < rows.n; ++i) {
+        const auto begin = columns.begin() + start[i], end = columns.begin() + start[i + 1];
         std::sort(begin, end);
-        first = result.start[i + 1];
-        kept = int(std::copy(begin, std::unique(begin, end), result.index.begin() + kept) - result.index.begin());
-        result.start[i + 1] = kept;
+        result.index.insert(result.index.end(), begin, std::unique(begin, end));
+        if (result.index.size() > std::size_t(std::numeric_limits<int>::max()))
+            throw Failure(ErrorClass::overflow, -182, "pairs have too many neighbours");
+        result.start.push_back(int(result.index.size()));
     }
-    result.index.resize(kept);
     return result;
 }
 
