@@ -156,6 +156,12 @@ TEST(Matching, LivesWithSingularMatrices)
     EXPECT_EQ(matched, n - surplus);
 }
 
+TEST(Matching, KeepsADiagonalThatIsAsGoodAsAny)
+{
+    const Problem p = dense(11, 3, {1, -1, 1, 1, 1, -1, -1, 1, 1});
+    EXPECT_EQ(preprocess(view(p), plan_for(p)).matched_row, (std::vector{0, 1, 2}));
+}
+
 TEST(Matching, ScalesRowsAndColumns)
 {
     const Problem p = dense(11, 2, {1, 2, 3, 4});

@@ -80,14 +80,16 @@ private:
     std::vector<bool> hopeless_;                            // rows without a path to any free column
 };
 
-/// Rows begin with the price of their heaviest entry and take its column if it is free; of several the last one counts.
+/// Rows begin with the price of their heaviest entry and take its column if it is free. Of several the one on the diagonal counts, which
+/// leaves a symmetric pattern symmetric, else the last one.
 void Assignment::take_heaviest()
 {
     for (int i = 0; i < w_.rows(); ++i) {
         row_price_[i] = -largest;
         std::int64_t heaviest = -1;
         for (std::int64_t k = w_.start[i]; k < w_.start[i + 1]; ++k)
-            if (w_.weight[k] >= row_price_[i]) row_price_[i] = w_.weight[heaviest = k];
+            if (w_.weight[k] > row_price_[i] || (w_.weight[k] == row_price_[i] && w_.column[heaviest] != i))
+                row_price_[i] = w_.weight[heaviest = k];
         if (heaviest >= 0 && is_free(w_.column[heaviest])) assign(i, w_.column[heaviest]);
     }
 }
