@@ -161,7 +161,7 @@ std::vector<double> right_hand_sides(const System& s, int columns)
 
 void measure(const std::string& name, System system, const Options& options)
 {
-    if (options.type) system.type = options.type;
+    if (options.type) system = stored_as(options.type, system);
     const double before = mebibytes("VmRSS:");
     const std::vector<double> b = right_hand_sides(system, options.columns);
     for (int repeat = 0; repeat < options.repeats;) {
