@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::int64_t worth_a_thread = 250000;     // products that make another thread worth waking
 
-/// Solves K columns at a time. Large factors keep all threads busy with one panel, small ones take a panel each.
+/// Solves K columns at a time. All threads share a panel when the factor is cut for them, else each takes panels of its own.
 template <class T, int K> void solve_panels(const SolveRequest& r, int threads, int columns, const double* b_values, double* x_values)
 {
     using Value = typename Field<T>::Input;
@@ -28,9 +28,11 @@ template <class T, int K> void solve_panels(const SolveRequest& r, int threads, 
 
     const std::int64_t lower = r.analysis.lower_values(), upper = is_symmetric(r.factor.type) ? lower : r.analysis.upper_values();
     threads = int(std::clamp<std::int64_t>((lower + upper) * columns / worth_a_thread, 1, threads));
-    if (threads == 1 || panels == 1 || r.analysis.sweeps.parts() > 1) return work(threads);
+    if (r.analysis.sweeps.parts() > 1) return work(threads);
+    threads = std::min(threads, panels);
+    if (threads == 1) return work(1);
     FirstFailure failure;
-    #pragma omp parallel num_threads(std::min(threads, panels))
+    #pragma omp parallel num_threads(threads)
     failure.run(0, [&] { work(1); });
     failure.rethrow();
 }

@@ -13,19 +13,25 @@ constexpr std::int64_t small = 50000;       // values of a factor that one threa
 constexpr int subtree_share = 24;           // a group has at most this part of all values
 constexpr int path_share = 512;             // a path is closed when it has this part of them
 
+std::int64_t values(const Analysis& a, int s)
+{
+    return a.lower_start[s + 1] - a.lower_start[s] + a.upper_start[s + 1] - a.upper_start[s];
+}
+
 /// Finds the part of each supernode: groups of subtrees first, then paths, sorted by their last supernodes.
 class Cutter {
 public:
-    explicit Cutter(const Analysis& a) : a_(a), part_of_(a.supernodes(), -1)
+    /// most: values of a group.
+    Cutter(const Analysis& a, std::int64_t most) : a_(a), part_of_(a.supernodes(), -1)
     {
         const int count = a.supernodes();
         std::vector<std::int64_t> total(count);
         for (int s = 0; s < count; ++s) {
-            total[s] += values(s);
+            total[s] += values(a, s);
             if (a.parent[s] != -1) total[a.parent[s]] += total[s];
         }
         all_ = a.lower_values() + a.upper_values();
-        group_subtrees(total);
+        group_subtrees(total, most);
         follow_paths();
     }
 
@@ -42,14 +48,8 @@ public:
     }
 
 private:
-    std::int64_t values(int s) const
+    void group_subtrees(const std::vector<std::int64_t>& total, std::int64_t most)
     {
-        return a_.lower_start[s + 1] - a_.lower_start[s] + a_.upper_start[s + 1] - a_.upper_start[s];
-    }
-
-    void group_subtrees(const std::vector<std::int64_t>& total)
-    {
-        const std::int64_t most = all_ < small ? all_ : all_ / subtree_share;
         std::int64_t held = 0;
         for (int s = 0; s < a_.supernodes(); ++s) {         // roots ascending; their supernodes follow below
             const int up = a_.parent[s];
@@ -73,11 +73,11 @@ private:
         for (int s = 0; s < a_.supernodes(); ++s) {
             if (part_of_[s] != -1) continue;
             int path = offered[s];
-            if (path == -1 || paths[path].values + values(s) > all_ / path_share) {
+            if (path == -1 || paths[path].values + values(a_, s) > all_ / path_share) {
                 path = int(paths.size());
                 paths.push_back({0, s});
             }
-            paths[path].values += values(s);
+            paths[path].values += values(a_, s);
             paths[path].last = s;
             part_of_[s] = groups_ + path;
             if (a_.parent[s] != -1) offered[a_.parent[s]] = path;
@@ -145,13 +145,36 @@ void find_links(const Analysis& a, Sweeps& w)
     sort_by_part(w.parts(), w.below, w.below_start, target);
 }
 
+/// The values of L that have to be worked on one after the other, however many threads there are: those inside the parts on the
+/// way from a leaf to a root. What links them is work for many.
+std::int64_t longest_way(const Analysis& a, const Sweeps& w)
+{
+    std::vector<std::int64_t> way(w.parts());
+    for (int part = 0; part < w.parts(); ++part) {
+        for (const int s : w.supernodes(part)) way[part] += std::int64_t(a.height(s) - w.outside[s]) * a.width(s);
+        for (const int s : w.supernodes(part)) {
+            const int up = a.parent[s] == -1 ? part : w.part_of[a.parent[s]];
+            if (up != part) way[up] = std::max(way[up], way[part]);
+        }
+    }
+    return *std::max_element(way.begin(), way.end());
+}
+
+Sweeps cut(const Analysis& a, std::int64_t most)
+{
+    Sweeps w;
+    Cutter(a, most).fill(w);
+    count_outside(a, w);
+    return w;
+}
+
 } // namespace
 
 Sweeps cut_for_solves(const Analysis& a)
 {
-    Sweeps w;
-    Cutter(a).fill(w);
-    count_outside(a, w);
+    const std::int64_t all = a.lower_values() + a.upper_values();
+    Sweeps w = cut(a, all < small ? all : all / subtree_share);
+    if (w.parts() > 1 && 2 * longest_way(a, w) > a.lower_values()) w = cut(a, all);
     find_links(a, w);
     if (w.parts() > w.groups) {
         w.place.resize(a.n);
