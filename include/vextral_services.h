@@ -279,6 +279,70 @@ void rootlsvextral_(const int *root, const int *xadj, const int *adjncy, int *ma
 void fndsepvextral_(const int *root, const int *xadj, const int *adjncy, int *mask, int *nsep, int *sep, int *xls, int *ls);
 void revrsevextral_(const int *n, int *perm);                                                               /* last one first */
 
+/* ---- Fill-reducing orderings of symmetric graphs ----------------------------------------------------------------------------
+ *
+ * perm(k) is the vertex at position k, iperm its inverse. With *numflag 0 everything is numbered from 0, with 1 from 1. options:
+ * eight words; if the first is not 0, the sixth is a sum of flags, of which 2 means a single domain, and the seventh, p > 0, lets
+ * vertices with p/10 times the average number of neighbours or more come last. */
+
+/* Nested dissection with leaf domains: ndom pairs of first and last positions, between which only separators lie. domain_ranges
+ * has room for 2 P numbers, P being the next power of 2 from nparts on; domains may be fewer than nparts. status: 0, or 1 without
+ * a result. marklevels > 1: the separators of the first levels, one for each doubling of it, are marked, as is what comes last:
+ * isep is -1 there instead of 0, and with *numflag 1 perm and iperm are negative. If ndom then differs from nparts, nothing is
+ * marked, nparts becomes a power of 2 not above nparts/marklevels and ndom, with as many domains, and marklevels 1. */
+void METIS41VEXTRAL_NodeND_vextral(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag, const int* options,
+                                   int* perm, int* iperm, int* nparts, int* domain_ranges, int* ndom, int* status,
+                                   int* marklevels);
+void METIS41VEXTRAL_NodeND_vextral_sep(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag,
+                                       const int* options, int* perm, int* iperm, int* nparts, int* domain_ranges, int* ndom,
+                                       int* status, int* marklevels, int* isep);
+/* The same on all threads, without marks; at most 128 domains, and no vertex comes last for its neighbours. The other form takes
+ * three more arguments, which are not used. */
+void METIS41PARALLELVEXTRAL_NodeND_vextral(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag,
+                                           const int* options, int* perm, int* iperm, const int* nparts, int* domain_ranges,
+                                           int* ndom, int* error);
+void METIS41PARALLELVEXTRAL_NodeND_vextral_ord(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag,
+                                               const int* options, int* perm, int* iperm, const int* nparts, int* domain_ranges,
+                                               int* ndom, const int* small_part_order, const int* mmd_switch, int* error,
+                                               const float* imbalance);
+/* Both with 64-bit integers, numbered from 1; domain_ranges(last_range+1) is the last one written. options is not used. Returns
+ * status. */
+int64_t i8metis_(const int64_t* n, const int64_t* entries, const int64_t* xadj, const int64_t* adjncy, const int64_t* options,
+                 int64_t* perm, int64_t* iperm, int64_t* nparts, const int64_t* last_range, int64_t* domain_ranges, int64_t* ndom,
+                 int64_t* status, const int64_t* parallel, int64_t* retry);
+
+/* Nested dissection alone. Without memory the vertices keep their order. The second form describes the parts of the first levels,
+ * the halves of part k being 2k+1 and 2k+2, by four positions, numbered from 0: where part, second half and separator begin and
+ * where the part ends; -1 if it was not divided. */
+void METIS41VEXTRAL_NodeND(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag, const int* options,
+                           int* perm, int* iperm);
+void METIS41VEXTRAL_NodeND_partinf2(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag, const int* options,
+                                    int* perm, int* iperm, int* partinf, int levels);
+int METIS51VEXTRAL_SetDefaultOptions(int* options); /* 40 words; returns 1 */
+
+/* Parts of about equal weight with few edges between them. wgtflag: 1 edges have weights, 2 vertices have, 3 both. edgecut:
+ * weight of the edges between parts, -1 without a result. options is not used. */
+void METIS41VEXTRAL_PartGraphKway(const int* nvtxs, const int* xadj, const int* adjncy, const int* vwgt, const int* adjwgt,
+                                  const int* wgtflag, const int* numflag, const int* nparts, const int* options, int* edgecut,
+                                  int* part);
+/* Parts without edges between them, at offsets[p] .. offsets[p+1]-1, and then the vertices that separate them. Numbered from 0.
+ */
+void METIS41VEXTRAL_ddecomp_(const int* n, const int* xadj, const int* adjncy, const int* nparts, int* perm, int* invp,
+                             int* offsets, int* cut);
+
+/* Multiple minimum degree, numbered from 1. delta: vertices of a degree up to so much above the least go before degrees are
+ * renewed; negative: one at a time. The second form takes vertices with one neighbour first. All other arguments are not used. */
+void gepmmd_vextral_(const int* n, const int* n1, const int* nadjl, const int* length, const int* xadj, const int* adjncy,
+                     const int* maxint, const int* delta, int* invp, int* perm, int* w1, int* w2, int* w3, int* w4, int* w5,
+                     int* copy1, int* copy2, const int* level, const int* unit, int* flag);
+void METIS41PARALLELVEXTRAL_genmmd(int n, const int* xadj, const int* adjncy, int* invp, int* perm, int delta, int* head,
+                                   int* qsize, int* list, int* vtag, int maxint, int* ncsub);
+
+/* Approximate minimum degree, numbered from 0, with the arguments and results of amd_defaults and amd_order; P[k]: the vertex at
+ * k. */
+void amdvextral_defaults_(double* control);
+int amdvextral_order_(const int* n, const int* Ap, const int* Ai, int* P, double* control, double* info);
+
 /* ---- Elimination trees: parent(v) > v, or 0 at a root ---------------------------------------------------------------------- */
 
 /* Of a graph in the order perm, whose inverse invp is also copied to position. ndom, unused, ddist and ancestor are not used.

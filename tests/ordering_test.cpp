@@ -42,7 +42,7 @@ TEST(MinimumDegree, HoldsVerticesBackAndCountsWeights)
     const Pattern graph = cube(8);
     std::vector<char> last(graph.n, 0);
     for (int v = 0; v < graph.n; v += 3) last[v] = 1;
-    const Ordering ordering{minimum_degree(graph, {}, {}, last).perm, {}, 0};
+    const Ordering ordering{minimum_degree(graph, {}, {}, last).perm, {}, 0, {}};
     expect_valid(graph, ordering, 0);
     EXPECT_TRUE(std::ranges::is_sorted(ordering.perm, {}, [&](int v) { return last[v]; }));
 

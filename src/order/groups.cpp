@@ -1,6 +1,8 @@
 #include "order/groups.h"
 
+#include <algorithm>
 #include <cstdint>
+#include <iterator>
 
 namespace vx {
 
@@ -72,7 +74,9 @@ Ordering expanded(const Ordering& ordering, const Groups& groups)
         result.perm.insert(result.perm.end(), members.begin(), members.end());
         start.push_back(int(result.perm.size()));
     }
-    for (const Range& r : ordering.domains) result.domains.push_back({start[r.first], start[r.last + 1] - 1});
+    const auto expand = [&](Range r) { return r.last < r.first ? r : Range{start[r.first], start[r.last + 1] - 1}; };
+    std::ranges::transform(ordering.domains, std::back_inserter(result.domains), expand);
+    std::ranges::transform(ordering.parts, std::back_inserter(result.parts), expand);
     return result;
 }
 

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "base/error.h"
+#include "order/decomposition.h"
 #include "order/dissection/dissect.h"
 #include "order/groups.h"
 #include "order/minimum_degree.h"
@@ -34,13 +35,38 @@ Ordering approximate_minimum_degree(const Pattern& graph)
     return result;
 }
 
+/// Minimum degree within the parts of a decomposition, then in the interface between them.
+Ordering constrained_minimum_degree(const Pattern& graph, std::span<const int> weight, int parts)
+{
+    const Decomposition parted = decompose(graph, parts);
+    std::vector<char> last(graph.n, 0);
+    for (int k = parted.first.back(); k < graph.n; ++k) last[parted.perm[k]] = 1;
+    return {minimum_degree(graph, {}, weight, last).perm, {}, 0, {}};
+}
+
+void collect_leaves(std::span<const Range> parts, std::size_t k, std::vector<Range>& found)
+{
+    if (k >= parts.size() || parts[k].last < parts[k].first) return;
+    const std::size_t before = found.size();
+    collect_leaves(parts, 2 * k + 1, found);
+    collect_leaves(parts, 2 * k + 2, found);
+    if (found.size() == before) found.push_back(parts[k]);
+}
+
 } // namespace
+
+std::vector<Range> leaves(std::span<const Range> parts)
+{
+    std::vector<Range> found;
+    collect_leaves(parts, 0, found);
+    return found;
+}
 
 Ordering order(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
 {
     switch (options.method) {
-    case Plan::Method::minimum_degree:
-    case Plan::Method::constrained_minimum_degree: return {minimum_degree(graph, {}, weight).perm, {}, 0};
+    case Plan::Method::minimum_degree: return {minimum_degree(graph, {}, weight).perm, {}, 0, {}};
+    case Plan::Method::constrained_minimum_degree: return constrained_minimum_degree(graph, weight, options.domains);
     case Plan::Method::dissection:
     case Plan::Method::dissection_metis5: return dissect_merged(graph, weight, options);
     case Plan::Method::amd: return approximate_minimum_degree(graph);

@@ -13,7 +13,12 @@ struct Ordering {
     std::vector<int> perm;          // perm[k]: the vertex at position k
     std::vector<Range> domains;     // leaf parts of a dissection, as positions: no edge joins two of them. Empty: not told
     double operations = 0;          // of a factorization, nearly: the squares of its column lengths. 0: not told
+    std::vector<Range> parts;       // all parts of the dissection that the domains come from, as positions. Part k was divided
+                                    // into 2k+1 and 2k+2, behind which their separator lies. Not there: last < first
 };
+
+/// The leaves among parts that are numbered as in an Ordering, lowest positions first.
+std::vector<Range> leaves(std::span<const Range> parts);
 
 struct OrderingOptions {
     Plan::Method method = Plan::Method::dissection;

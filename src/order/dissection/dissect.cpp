@@ -30,11 +30,11 @@ struct Workspace {
 class Dissection {
 public:
     Dissection(int n, int domains, int threads, bool merged)
-        : merged_(merged), position_(n), domains_(domains, Range{0, -1}), workspace_(threads) {}
+        : merged_(merged), position_(n), parts_(2 * domains - 1, Range{0, -1}), workspace_(threads) {}
 
-    /// Orders a part so that it ends before position `end`. slot, domains: where its leaf domains are recorded and how many
-    /// there may be; a part that is (inside) one domain has 0.
-    void order(Graph part, int end, int slot, int domains);
+    /// Orders a part so that it ends before position `end`. k: its number among the recorded parts; those inside a leaf domain
+    /// have none, that is any number above.
+    void order(Graph part, int end, std::size_t k);
 
     Ordering result() const;
 
@@ -47,7 +47,7 @@ private:
 
     bool merged_;
     std::vector<int> position_;         // by vertex
-    std::vector<Range> domains_;        // empty ones: last < first
+    std::vector<Range> parts_;          // see Ordering
     std::vector<Workspace> workspace_;  // by thread; never in use while its thread may take another task
 };
 
@@ -105,15 +105,12 @@ void Dissection::order_directly(const Graph& part, int end)
     for (int k = 0; k < part.n; ++k) position_[part.label[perm[k]]] = first + k;
 }
 
-void Dissection::order(Graph part, int end, int slot, int domains)
+void Dissection::order(Graph part, int end, std::size_t k)
 {
     if (failure.happened() || part.n == 0) return;
-    const bool directly = part.n <= small_part || part.edges == 0;
-    if (domains == 1 || (domains > 1 && directly)) {
-        domains_[slot] = {end - part.n, end - 1};
-        domains = 0;
-    }
-    if (directly) return order_directly(part, end);
+    if (k < parts_.size()) parts_[k] = {end - part.n, end - 1};
+    else k = parts_.size();
+    if (part.n <= small_part || part.edges == 0) return order_directly(part, end);
 
     std::array<Graph, 2> halves;
     {
@@ -123,15 +120,15 @@ void Dissection::order(Graph part, int end, int slot, int domains)
         halves = split(part, separator, work);
         part = {};
     }
-    const int middle = end - halves[1].n, half_domains = domains / 2;
+    const int middle = end - halves[1].n;
     if (halves[1].n > own_task) {
         const auto other = std::make_shared<Graph>(std::move(halves[1]));
         #pragma omp task firstprivate(other)
-        failure.run(-end, [&] { order(std::move(*other), end, slot + half_domains, half_domains); });
+        failure.run(-end, [&] { order(std::move(*other), end, 2 * k + 2); });
     } else {
-        order(std::move(halves[1]), end, slot + half_domains, half_domains);
+        order(std::move(halves[1]), end, 2 * k + 2);
     }
-    order(std::move(halves[0]), middle, slot, half_domains);
+    order(std::move(halves[0]), middle, 2 * k + 1);
 }
 
 Ordering Dissection::result() const
@@ -139,7 +136,8 @@ Ordering Dissection::result() const
     Ordering ordering;
     ordering.perm.resize(position_.size());
     for (int v = 0; v < int(position_.size()); ++v) ordering.perm[position_[v]] = v;
-    std::copy_if(domains_.begin(), domains_.end(), std::back_inserter(ordering.domains), [](Range r) { return r.first <= r.last; });
+    ordering.domains = leaves(parts_);
+    ordering.parts = parts_;
     return ordering;
 }
 
@@ -169,7 +167,7 @@ Ordering dissect(const Pattern& graph, std::span<const int> weight, const Orderi
     Dissection dissection(graph.n, domains, threads, merged);
     #pragma omp parallel num_threads(threads) if(threads > 1)
     #pragma omp single
-    dissection.failure.run(0, [&] { dissection.order(whole(graph, weight), graph.n, 0, domains); });
+    dissection.failure.run(0, [&] { dissection.order(whole(graph, weight), graph.n, 0); });
     dissection.failure.rethrow();
     return dissection.result();
 }

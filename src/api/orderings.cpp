@@ -1,0 +1,331 @@
+// Fill-reducing orderings of symmetric graphs on the arrays that callers of METIS and AMD know. Most are numbered from 0 or 1, as
+// numflag says.
+
+#include <algorithm>
+#include <bit>
+#include <cstdint>
+#include <limits>
+#include <numeric>
+#include <span>
+#include <vector>
+
+#include <amd.h>
+#include <metis.h>
+#include <omp.h>
+
+#include "api/export.h"
+#include "base/error.h"
+#include "order/decomposition.h"
+#include "order/groups.h"
+#include "order/metis.h"
+#include "order/minimum_degree.h"
+#include "sparse/adjacency.h"
+#include "vextral_services.h"
+
+using vx::Ordering, vx::Pattern, vx::Plan, vx::Range, vx::Rows;
+
+namespace {
+
+enum Option { use = 0, flags = 5, pruning = 6 };            // of METIS 4; the others tune what works differently here
+constexpr int by_component = 2;                             // flag
+
+template <class Work> bool succeeds(Work&& work) noexcept
+{
+    try {
+        work();
+        return true;
+    } catch (...) {
+        return false;
+    }
+}
+
+Pattern checked(const Rows& rows)
+{
+    check_pattern(rows, false);
+    return adjacency(rows);
+}
+
+/// Vertices with at least factor times the average number of neighbours come last, behind all parts.
+Ordering dissect_without_dense(const Pattern& graph, double factor, const vx::OrderingOptions& options)
+{
+    vx::Groups sparse;
+    std::vector<int> dense;
+    for (int v = 0; v < graph.n; ++v) {
+        if ((graph.start[v + 1] - graph.start[v]) * double(graph.n) >= factor * graph.entries()) {
+            dense.push_back(v);
+        } else {
+            sparse.member.push_back(v);
+            sparse.close();
+        }
+    }
+    if (dense.empty() || sparse.count() == 0) return order(graph, {}, options);
+    Ordering result = expanded(order(quotient(graph, sparse), {}, options), sparse);
+    result.perm.insert(result.perm.end(), dense.begin(), dense.end());
+    return result;
+}
+
+Ordering dissect(const Rows& rows, const int* options, int domains, bool parallel = false)
+{
+    const Pattern graph = checked(rows);
+    const vx::OrderingOptions wanted{Plan::Method::dissection, parallel, domains, parallel ? omp_get_max_threads() : 1, {}};
+    const bool prune = !parallel && options[use] != 0 && options[pruning] > 0;
+    Ordering result = prune ? dissect_without_dense(graph, 0.1 * options[pruning], wanted) : order(graph, {}, wanted);
+    if (options[use] != 0 && options[flags] & by_component) result.parts = {{0, rows.n - 1}};
+    return result;
+}
+
+/// The leaves when there shall be at most so many, a power of 2.
+std::vector<Range> domains(const Ordering& ordering, int count)
+{
+    const std::span<const Range> all(ordering.parts);
+    return leaves(all.first(std::min(all.size(), 2 * std::size_t(count) - 1)));
+}
+
+void write_order(const std::vector<int>& order, int base, int* perm, int* iperm)
+{
+    for (int k = 0; k < int(order.size()); ++k) {
+        perm[k] = order[k] + base;
+        iperm[order[k]] = k + base;
+    }
+}
+
+/// Fills room for so many pairs; what is left of it becomes -1.
+void write_domains(const std::vector<Range>& domains, int room, int base, int* ranges, int* ndom)
+{
+    std::fill_n(ranges, 2 * room, -1);
+    for (const Range& domain : domains) {
+        *ranges++ = domain.first + base;
+        *ranges++ = domain.last + base;
+    }
+    *ndom = int(domains.size());
+}
+
+int room_for(int nparts) { return int(std::bit_ceil(unsigned(std::max(nparts, 1)))); }
+
+/// By position: what lies outside these parts.
+std::vector<char> outside(const std::vector<Range>& parts, int n)
+{
+    std::vector<char> marked(n, 1);
+    for (const Range& part : parts) std::fill(marked.begin() + part.first, marked.begin() + part.last + 1, 0);
+    return marked;
+}
+
+void keep_order(int n, int base, int* perm, int* iperm)
+{
+    std::iota(perm, perm + n, base);
+    std::iota(iperm, iperm + n, base);
+}
+
+/// Where no argument could tell of a failure the vertices keep their order, which is a valid one. Returns all parts.
+std::vector<Range> dissect_or_keep(const Rows& rows, const int* options, int domains, int* perm, int* iperm)
+{
+    Ordering found;
+    if (succeeds([&] { found = dissect(rows, options, domains); })) write_order(found.perm, rows.base, perm, iperm);
+    else keep_order(rows.n, rows.base, perm, iperm);
+    return std::move(found.parts);
+}
+
+/// Returns how many subscripts a factor would have.
+int order_by_degree(const Rows& graph, const vx::MinimumDegreeRules& rules, int* perm, int* iperm)
+{
+    vx::MinimumDegreeOrder found;
+    if (succeeds([&] { found = minimum_degree(graph, rules); })) write_order(found.perm, graph.base, perm, iperm);
+    else keep_order(graph.n, graph.base, perm, iperm);
+    return int(found.subscripts);
+}
+
+} // namespace
+
+extern "C" {
+
+EXPORT void METIS41VEXTRAL_NodeND_vextral_sep(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag,
+                                              const int* options, int* perm, int* iperm, int* nparts, int* domain_ranges,
+                                              int* ndom, int* status, int* marklevels, int* isep)
+{
+    *ndom = 0;
+    *status = !succeeds([&] {
+        const int base = *numflag, n = *nvtxs, room = room_for(*nparts);
+        const auto levels_to_parts = [](int levels) { return int(std::bit_floor(unsigned(std::max(levels, 1)))); };
+        const Ordering found = dissect({n, xadj, adjncy, base}, options, std::max(room, levels_to_parts(*marklevels)));
+        std::vector<Range> wanted = domains(found, room);
+        if (const int count = int(wanted.size()); count != *nparts && *marklevels != 1) {
+            const int fewer = *marklevels == 0 ? 0 : std::min(*nparts / *marklevels, count);
+            *nparts = int(std::bit_floor(unsigned(std::clamp(fewer, 1, 64))));
+            *marklevels = 1;
+            wanted = domains(found, *nparts);
+        }
+        write_domains(wanted, room, base, domain_ranges, ndom);
+        write_order(found.perm, base, perm, iperm);
+        const std::vector<char> marked = outside(domains(found, levels_to_parts(*marklevels)), n);
+        for (int k = 0; k < n; ++k) {
+            const int v = found.perm[k];
+            if (isep) isep[v] = -marked[k];
+            if (!marked[k] || base == 0) continue;
+            perm[k] = -perm[k];
+            iperm[v] = -iperm[v];
+        }
+    });
+}
+
+EXPORT void METIS41VEXTRAL_NodeND_vextral(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag,
+                                          const int* options, int* perm, int* iperm, int* nparts, int* domain_ranges, int* ndom,
+                                          int* status, int* marklevels)
+{
+    METIS41VEXTRAL_NodeND_vextral_sep(nvtxs, xadj, adjncy, numflag, options, perm, iperm, nparts, domain_ranges, ndom, status,
+                                      marklevels, nullptr);
+}
+
+EXPORT void METIS41PARALLELVEXTRAL_NodeND_vextral(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag,
+                                                  const int* options, int* perm, int* iperm, const int* nparts,
+                                                  int* domain_ranges, int* ndom, int* error)
+{
+    *ndom = 0;
+    *error = !succeeds([&] {
+        const int room = room_for(std::min(*nparts, 128));
+        const Ordering found = dissect({*nvtxs, xadj, adjncy, *numflag}, options, room, true);
+        write_domains(domains(found, room), room, *numflag, domain_ranges, ndom);
+        write_order(found.perm, *numflag, perm, iperm);
+    });
+}
+
+EXPORT void METIS41PARALLELVEXTRAL_NodeND_vextral_ord(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag,
+                                                      const int* options, int* perm, int* iperm, const int* nparts,
+                                                      int* domain_ranges, int* ndom, const int*, const int*, int* error,
+                                                      const float*)
+{
+    METIS41PARALLELVEXTRAL_NodeND_vextral(nvtxs, xadj, adjncy, numflag, options, perm, iperm, nparts, domain_ranges, ndom, error);
+}
+
+EXPORT void METIS41VEXTRAL_NodeND(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag, const int* options,
+                                  int* perm, int* iperm)
+{
+    dissect_or_keep({*nvtxs, xadj, adjncy, *numflag}, options, 1, perm, iperm);
+}
+
+EXPORT void METIS41VEXTRAL_NodeND_partinf2(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag,
+                                           const int* options, int* perm, int* iperm, int* partinf, int levels)
+{
+    const int count = (2 << levels) - 1;
+    std::fill_n(partinf, 4 * count, -1);
+    const std::vector<Range> parts = dissect_or_keep({*nvtxs, xadj, adjncy, *numflag}, options, count + 1, perm, iperm);
+    const auto there = [&](int k) { return k < int(parts.size()) && parts[k].first <= parts[k].last; };
+    for (int k = 0; k < count; ++k, partinf += 4) {
+        const int left = 2 * k + 1, right = left + 1;
+        if (!there(left) && !there(right)) continue;
+        const int separator = parts[there(right) ? right : left].last + 1;
+        const int part[] = {parts[k].first, there(right) ? parts[right].first : separator, separator, parts[k].last};
+        std::ranges::copy(part, partinf);
+    }
+}
+
+EXPORT int METIS51VEXTRAL_SetDefaultOptions(int* options)
+{
+    std::fill_n(options, METIS_NOPTIONS, -1);
+    return METIS_OK;
+}
+
+EXPORT void METIS41VEXTRAL_PartGraphKway(const int* nvtxs, const int* xadj, const int* adjncy, const int* vwgt, const int* adjwgt,
+                                         const int* wgtflag, const int* numflag, const int* nparts, const int*, int* edgecut,
+                                         int* part)
+{
+    std::fill_n(part, std::max(*nvtxs, 0), *numflag);
+    *edgecut = -1;
+    succeeds([&] {
+        const Rows graph{*nvtxs, xadj, adjncy, *numflag};
+        check_pattern(graph, false);
+        const vx::Partition found = vx::partition(graph, *nparts, *wgtflag & 2 ? vwgt : nullptr, *wgtflag & 1 ? adjwgt : nullptr);
+        std::ranges::transform(found.part, part, [&](int p) { return p + *numflag; });
+        *edgecut = found.cut;
+    });
+}
+
+EXPORT void METIS41VEXTRAL_ddecomp_(const int* n, const int* xadj, const int* adjncy, const int* nparts, int* perm, int* invp,
+                                    int* offsets, int* cut)
+{
+    vx::Decomposition found;
+    if (!succeeds([&] { found = vx::decompose(checked({*n, xadj, adjncy, 0}), *nparts); })) {
+        std::fill_n(offsets, *nparts + 1, 0);
+        keep_order(*n, 0, perm, invp);
+        *cut = -1;
+        return;
+    }
+    write_order(found.perm, 0, perm, invp);
+    std::ranges::copy(found.first, offsets);
+    *cut = found.cut;
+}
+
+EXPORT void gepmmd_vextral_(const int* n, const int*, const int*, const int*, const int* xadj, const int* adjncy, const int*,
+                            const int* delta, int* invp, int* perm, int*, int*, int*, int*, int*, int*, int*, const int*,
+                            const int*, int*)
+{
+    order_by_degree({*n, xadj, adjncy, 1}, {.tolerance = *delta}, perm, invp);
+}
+
+EXPORT void METIS41PARALLELVEXTRAL_genmmd(int n, const int* xadj, const int* adjncy, int* invp, int* perm, int delta, int*, int*,
+                                          int*, int*, int, int* ncsub)
+{
+    *ncsub = order_by_degree({n, xadj, adjncy, 1}, {.tolerance = delta, .tips_first = true}, perm, invp);
+}
+
+EXPORT void amdvextral_defaults_(double* control) { amd_defaults(control); }
+
+EXPORT int amdvextral_order_(const int* n, const int* Ap, const int* Ai, int* P, double* control, double* info)
+{
+    return amd_order(*n, Ap, Ai, P, control, info);
+}
+
+/// The dissections above for callers with 64-bit integers.
+EXPORT std::int64_t i8metis_(const std::int64_t* n, const std::int64_t* entries, const std::int64_t* xadj,
+                             const std::int64_t* adjncy, const std::int64_t*, std::int64_t* perm, std::int64_t* iperm,
+                             std::int64_t* nparts, const std::int64_t* last_range, std::int64_t* domain_ranges,
+                             std::int64_t* ndom, std::int64_t* status, const std::int64_t* parallel, std::int64_t* retry)
+{
+    *ndom = 0;
+    *status = 1;
+    succeeds([&] {
+        constexpr std::int64_t largest = std::numeric_limits<int>::max();
+        const auto fits = [](std::int64_t value) { return value >= 0 && value < largest; };
+        if (!fits(*n) || !fits(*entries)) return;
+        if (!std::all_of(xadj, xadj + *n + 1, fits) || !std::all_of(adjncy, adjncy + *entries, fits)) return;
+        const int vertices = int(*n), base = 1, options[8] = {};
+        int wanted = int(std::clamp<std::int64_t>(*nparts, 0, 1 << 20)), found = 0, error = 0, marklevels = int(*retry);
+        const std::vector<int> start(xadj, xadj + *n + 1), index(adjncy, adjncy + *entries);
+        std::vector<int> order(*n), position(*n), ranges(2 * room_for(wanted));
+        if (*parallel == 1) {
+            METIS41PARALLELVEXTRAL_NodeND_vextral(&vertices, start.data(), index.data(), &base, options, order.data(),
+                                                  position.data(), &wanted, ranges.data(), &found, &error);
+        } else {
+            METIS41VEXTRAL_NodeND_vextral(&vertices, start.data(), index.data(), &base, options, order.data(), position.data(),
+                                          &wanted, ranges.data(), &found, &error, &marklevels);
+        }
+        if (error != 0) return;
+        ranges.resize(std::clamp<std::int64_t>(*last_range + 1, 0, std::int64_t(ranges.size())));
+        std::ranges::copy(order, perm);
+        std::ranges::copy(position, iperm);
+        std::ranges::copy(ranges, domain_ranges);
+        *nparts = wanted;
+        *ndom = found;
+        *retry = marklevels;
+        *status = 0;
+    });
+    return *status;
+}
+
+} // extern "C"
+
+#define SPELLINGS(name, target) ALIAS(name, target) ALIAS(name##_, target) ALIAS(name##__, target)
+
+SPELLINGS(metis41vextral_nodend_vextral, METIS41VEXTRAL_NodeND_vextral)
+SPELLINGS(METIS41VEXTRAL_NODEND_VEXTRAL, METIS41VEXTRAL_NodeND_vextral)
+ALIAS(METIS41VEXTRAL_NODEND_vextral, METIS41VEXTRAL_NodeND_vextral)
+SPELLINGS(metis41vextral_nodend_partinf2, METIS41VEXTRAL_NodeND_partinf2)
+SPELLINGS(METIS41VEXTRAL_NODEND_PARTINF2, METIS41VEXTRAL_NodeND_partinf2)
+
+SPELLINGS(metis41parallelvextral_nodend_vextral, METIS41PARALLELVEXTRAL_NodeND_vextral)
+ALIAS(METIS41PARALLELVEXTRAL_NODEND_vextral, METIS41PARALLELVEXTRAL_NodeND_vextral)
+ALIAS(METIS41PARALLELVEXTRAL_NODEND_VEXTRAL, METIS41PARALLELVEXTRAL_NodeND_vextral)
+SPELLINGS(metis41parallelvextral_nodend_vextral_ord, METIS41PARALLELVEXTRAL_NodeND_vextral_ord)
+ALIAS(METIS41PARALLELVEXTRAL_NODEND_vextral_ord, METIS41PARALLELVEXTRAL_NodeND_vextral_ord)
+ALIAS(METIS41PARALLELVEXTRAL_NodeND, METIS41VEXTRAL_NodeND)
+
+ALIAS(metis51vextral_setdefaultoptions_, METIS51VEXTRAL_SetDefaultOptions)
