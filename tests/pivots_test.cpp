@@ -32,6 +32,23 @@ TEST(Pivots, SurviveWhatLooksLikeConstraints)
     }
 }
 
+TEST(Pivots, DoNotDependOnUnits)
+{
+    for (const int type : {11, 13, -2, 6})
+        for (const double unit : {1e-40, 1.0, 1e40}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", unit " << unit);
+            Problem p = random_grid(type, 6, 6, 6, 0.5);
+            for (double& value : p.a) value *= unit;
+            Solver solver(type);
+            solver.iparm(11) = solver.iparm(13) = 1;
+            const std::vector<double> wanted = random_vector(std::size_t(p.n) * p.parts());
+            std::vector<double> b = p.times(wanted), x;
+            EXPECT_EQ(solver.call(13, p, b, x), 0);
+            EXPECT_EQ(solver.iparm(14), 0);
+            EXPECT_LT(residual(p, x, b), 1e-12);
+        }
+}
+
 TEST(MatchingServices, MatchSquareMatrices)
 {
     const std::vector<int> ia{0, 2, 4}, ja{0, 1, 0, 1};
