@@ -21,7 +21,8 @@ double largest_difference(const double* x, const double* y, std::size_t count)
 
 TEST(Solve, EveryTypeWithAnyNumberOfRightHandSides)
 {
-    struct { int type; bool single = false; } const kinds[] = {{1}, {2}, {-2}, {3}, {4}, {-4}, {6}, {11}, {13}, {1, true}, {-2, true}, {11, true}};
+    struct { int type; bool single = false; } const kinds[] = {{1}, {2}, {-2}, {3}, {4}, {-4}, {6}, {11}, {13},
+                                                               {1, true}, {-2, true}, {11, true}};
     for (const auto& [type, single] : kinds) {
         Problem p = random_grid(type, 12, 12, 12, 7);
         Solver s(type, 8);
@@ -39,7 +40,8 @@ TEST(Solve, EveryTypeWithAnyNumberOfRightHandSides)
                 alone.insert(alone.end(), x.begin(), x.end());
             }
             for (const int columns : {1, 2, 5, 33}) {
-                SCOPED_TRACE(testing::Message() << "type " << type << " single " << single << " transposed " << transposed << " columns " << columns);
+                SCOPED_TRACE(testing::Message() << "type " << type << (single ? " single" : "") << (transposed ? " transposed" : "")
+                                                << ", columns " << columns);
                 Vector right(b.begin(), b.begin() + columns * size), x, in_place = right;
                 s.iparm(6) = 0;
                 ASSERT_EQ(s.call(33, p, right, x), 0);

@@ -17,10 +17,11 @@ namespace {
 /// Σ x·y; complex values are not conjugated.
 template <class T> T dot(std::int64_t n, const T* x, const T* y)
 {
+    const auto term = [=](std::int64_t i) { return x[i] * y[i]; };
     if constexpr (is_complex_value<T>)
-        return {sum(n, [=](std::int64_t i) { return (x[i] * y[i]).real(); }), sum(n, [=](std::int64_t i) { return (x[i] * y[i]).imag(); })};
+        return {sum(n, [=](std::int64_t i) { return term(i).real(); }), sum(n, [=](std::int64_t i) { return term(i).imag(); })};
     else
-        return sum(n, [=](std::int64_t i) { return x[i] * y[i]; });
+        return sum(n, term);
 }
 
 template <class T> double square_norm(std::int64_t n, const T* x)
@@ -146,7 +147,8 @@ template <class T> int Iteration<T>::correct(int step, const Block& r, const Blo
     for_each_open([&](Column& c, std::int64_t at) {
         if (status != 0) return;
         const T sigma = dot(n_, &v[at], &shadow[at]), alpha = c.rho / sigma;
-        if (sigma == T(0) || !std::isfinite(std::abs(alpha)) || (step > 1 && std::abs(c.rho) > 1e15 * std::abs(sigma))) status = 3;
+        const bool tiny = step > 1 && std::abs(c.rho) > 1e15 * std::abs(sigma);
+        if (tiny || sigma == T(0) || !std::isfinite(std::abs(alpha))) status = 3;
         else if (step > 1 && std::abs(alpha) < 1e-10) status = 4;
         else
             for_each_index(n_, [=, beta = c.beta, r = &r[at], q = &q[at], v = &v[at], x = x_ + at](std::int64_t i) {

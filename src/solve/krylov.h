@@ -14,7 +14,8 @@ struct KrylovOptions {
 };
 
 struct KrylovResult {
-    int status = 0;     // 0: converged; -1 diverged, -2 too slow, -3 no steps left, 1 to 4 breakdown, -999990 not for complex values
+    /// 0: converged; -1 diverged, -2 too slow, -3 no steps left, 1 to 4 breakdown, -999990 not for complex values.
+    int status = 0;
     int steps = 0;      // conjugate gradients count one more than they made
 
     /// What callers find in their output parameter: the steps, or a negative number.

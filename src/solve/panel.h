@@ -10,7 +10,8 @@
 
 namespace vx {
 
-/// Solves for up to K right-hand sides.
+/// Solves for up to K right-hand sides, which lie side by side in factor order. It can be used for one group of columns after the
+/// other.
 template <class T, int K> class Panel {
 public:
     using X = Lanes<T, K>;
@@ -27,16 +28,16 @@ public:
         columns_ = columns;
         from_ = b;
         to_ = x;
-        // All forward steps, the turn, all backward steps. Whoever takes one waits only for earlier ones.
-        const int parts = w_.parts(), turn = parts;
+        // The forward step of each part, the turn, the backward steps. Whoever takes an item waits only for earlier ones.
+        const int parts = w_.parts();
         Signals done(2 * parts + 1);
         done_ = &done;
         std::atomic<int> next{0};
         const auto work = [&] {
             for (int item; (item = next++) <= 2 * parts;) {
-                if (item < turn) forward(item);
-                else if (item == turn) for (int part = 0; part < parts; ++part) done.wait(part);
-                else backward(2 * parts - item);
+                if (item < parts) forward(item);
+                else if (item > parts) backward(item_of_backward(item));
+                else for (int part = 0; part < parts; ++part) done.wait(part);
                 done.raise(item);
             }
         };
@@ -46,8 +47,10 @@ public:
     }
 
 private:
+    using Mirrored = Field<T, is_complex_value<T>>;         // Hermitian, where there is such a thing
+
     int turn() const { return w_.parts(); }
-    int item_of_backward(int part) const { return 2 * w_.parts() - part; }
+    int item_of_backward(int part) const { return 2 * w_.parts() - part; }      // its own inverse
     X* carried(int group) { return carried_.data() + std::size_t(group) * w_.places; }
 
     std::span<const int> between(int part, int first, int end) const
@@ -70,45 +73,55 @@ private:
     {
         gather(part);
         if (!r_.passes.forward) return;
-        if (part < w_.groups) {
-            if (w_.places > 0) clear_carried(part);
-            return sweep_.forward(solved(part), w_.places > 0 ? carried(part) : nullptr);
+        if (part < w_.groups && w_.places > 0) clear_carried(part);
+        if (part >= w_.groups) collect(part);
+        sweep_.forward(solved(part), part < w_.groups && w_.places > 0 ? carried(part) : nullptr);
+    }
+
+    /// What the parts below do to the rows of a path.
+    void collect(int path)
+    {
+        for (int group = 0; group < w_.groups; ++group) {
+            if (!w_.reach(group, path)) continue;
+            done_->wait(group);
+            for_each_column(present(path), [&](int j) { subtract(x_[j], T(-1), carried(group)[w_.place[j]]); });
         }
-        for (int group = 0; group < w_.groups; ++group)
-            if (w_.reach(group, part)) {
-                done_->wait(group);
-                for_each_column(present(part), [&](int j) { subtract(x_[j], T(-1), carried(group)[w_.place[j]]); });
-            }
-        for (const Link& link : w_.links_below(part))
-            if (solved(link)) {
-                done_->wait(w_.part_of[link.supernode]);
-                sweep_.forward(link);
-            }
-        sweep_.forward(solved(part), nullptr);
+        for (const Link& link : w_.links_below(path)) {
+            if (!solved(link)) continue;
+            done_->wait(w_.part_of[link.supernode]);
+            sweep_.forward(link);
+        }
     }
 
     void backward(int part)
     {
         done_->wait(turn());
-        if (r_.passes.diagonal) is_hermitian(r_.factor.type) ? divide_pivots<Hermitian>(part) : divide_pivots<Field<T>>(part);
+        if (r_.passes.diagonal) is_hermitian(r_.factor.type) ? divide_pivots<Mirrored>(part) : divide_pivots<Field<T>>(part);
         if (r_.passes.root) divide_roots(part);
         if (r_.passes.backward) {
+            // Lᴴ · x = y is Lᵀ · conj(x) = conj(y): the vector is conjugated, not the factor.
             if (is_hermitian(r_.factor.type)) for_each_column(present(part), [&](int j) { x_[j].conjugate(); });
             if (trailing_.size() > 0) for_each_column(between(part, r_.schur, a_.supernodes()), [&](int j) { x_[j] = X(); });
-            if (part < w_.groups) {
-                for (int above = w_.groups; above < w_.parts(); ++above)
-                    if (w_.reach(part, above)) done_->wait(item_of_backward(above));
-            } else {
-                for (const Link& link : w_.links_above(part)) {
-                    if (!solved(link)) continue;
-                    const int row = a_.rows(link.supernode)[link.first];
-                    done_->wait(item_of_backward(w_.part_of[a_.supernode_of[row]]));
-                    sweep_.backward(link);
-                }
-            }
+            part < w_.groups ? await_above(part) : follow_links(part);
             sweep_.backward(solved(part), part >= w_.groups);
         }
         scatter(part);
+    }
+
+    void await_above(int group)
+    {
+        for (int path = w_.groups; path < w_.parts(); ++path)
+            if (w_.reach(group, path)) done_->wait(item_of_backward(path));
+    }
+
+    void follow_links(int path)
+    {
+        for (const Link& link : w_.links_above(path)) {
+            if (!solved(link)) continue;
+            const int row = a_.rows(link.supernode)[link.first];
+            done_->wait(item_of_backward(w_.part_of[a_.supernode_of[row]]));
+            sweep_.backward(link);
+        }
     }
 
     void clear_carried(int group)
@@ -116,8 +129,6 @@ private:
         for (int part = w_.groups; part < w_.parts(); ++part)
             if (w_.reach(group, part)) for_each_column(w_.supernodes(part), [&](int j) { carried(group)[w_.place[j]] = X(); });
     }
-
-    using Hermitian = Field<T, is_complex_value<T>>;
 
     template <class F> void divide_pivots(int part)
     {
@@ -144,7 +155,7 @@ private:
         for (const int s : solved(part)) {
             const Block<const T> d = r_.factor.template lower_block<T>(a_, s);
             for (int k = 0; k < a_.width(s); ++k)
-                divide(x_[a_.first(s) + k], std::sqrt(is_hermitian(r_.factor.type) ? Hermitian::diagonal(d(k, k)) : d(k, k)));
+                divide(x_[a_.first(s) + k], std::sqrt(is_hermitian(r_.factor.type) ? Mirrored::diagonal(d(k, k)) : d(k, k)));
         }
     }
 

@@ -75,6 +75,9 @@ SolveRequest::SolveRequest(const Analysis& a, const Factor& f, const SolveOption
 
     const bool compressed = options.partial > 1;
     if (compressed) length = a.marked;
+    // The marked rows may stand anywhere; between two steps only the trailing positions are kept.
+    if (compressed && transposed && !a.matched_row.empty() && passes.from_factor_order != passes.to_factor_order)
+        throw Failure(ErrorClass::numerical, 26, "no single steps for a transposed partial solve");
     in.place = places(a, passes.from_factor_order, compressed);
     out.place = places(a, passes.to_factor_order, compressed);
     int k = 0;

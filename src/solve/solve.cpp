@@ -12,11 +12,8 @@ namespace {
 constexpr std::int64_t worth_a_thread = 250000;     // products that make another thread worth waking
 
 /// Solves K columns at a time. All threads share a panel when the factor is cut for them, else each takes panels of its own.
-template <class T, int K> void solve_panels(const SolveRequest& r, int threads, int columns, const double* b_values, double* x_values)
+template <class T, int K, class Value> void solve_panels(const SolveRequest& r, int threads, int columns, const Value* b, Value* x)
 {
-    using Value = typename Field<T>::Input;
-    const Value* b = reinterpret_cast<const Value*>(b_values);
-    Value* x = reinterpret_cast<Value*>(x_values);
     const int panels = (columns + K - 1) / K;
     const auto start = [&](int panel) { return std::int64_t(columns) * panel / panels; };
     std::atomic<int> next{0};
@@ -48,8 +45,11 @@ template <class T> void check_roots(const SolveRequest& r)
     }
 }
 
-template <class T> void solve_as(const SolveRequest& r, int threads, int columns, const double* b, double* x)
+template <class T> void solve_as(const SolveRequest& r, int threads, int columns, const double* b_values, double* x_values)
 {
+    using Value = typename Field<T>::Input;
+    const Value* b = reinterpret_cast<const Value*>(b_values);
+    Value* x = reinterpret_cast<Value*>(x_values);
     if (r.passes.root) check_roots<T>(r);
     constexpr int few = std::is_same_v<T, float> ? 16 : 8, many = is_complex_value<T> ? 8 : 32;
     if (columns == 1 || !has_long_vectors()) solve_panels<T, 1>(r, threads, columns, b, x);

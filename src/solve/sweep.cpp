@@ -76,9 +76,18 @@ template <class T> struct Square {
     bool unit;
 
     const T& operator()(int i, int j) const { return values[i + j * stride]; }
-    /// Some of its columns, `count` rows from row i on. They may reach below the block.
-    Piece<T> piece(int i, int column, int columns, int count) const { return {&(*this)(i, column), stride, columns, row + i, count}; }
+    /// Some of its columns, `count` rows from row i on.
+    Piece<T> piece(int i, int column, int columns, int count) const
+    {
+        return {&(*this)(i, column), stride, columns, row + i, count};
+    }
 };
+
+template <class T> Square<T> diagonal_block(const Analysis& a, const Factor& factor, int s, bool unit)
+{
+    const Block<const T> block = factor.lower_block<T>(a, s);
+    return {block.data, block.stride, block.cols, a.rows(s).data(), unit};
+}
 
 constexpr int corner = 8;       // columns of a diagonal block that are solved before the others hear of it
 
@@ -126,7 +135,7 @@ template <class T, int K> void Sweep<T, K>::forward_wide(int s, X* carried) cons
 {
     const int start = a_.first(s), width = a_.width(s), outside = a_.sweeps.outside[s], inside = a_.below(s) - outside;
     X* y = x_ + start;
-    const Square<T> t{factor_.lower_block<T>(a_, s).data, a_.height(s), width, a_.rows(s).data(), t_.unit_lower && !t_.forward_upper};
+    const Square<T> t = diagonal_block<T>(a_, factor_, s, t_.unit_lower && !t_.forward_upper);
     const Piece<T> below = rows_below<T>(a_, factor_, t_.forward_upper, s, width, inside);
 
     if (t_.in_turn) {
@@ -177,7 +186,7 @@ template <class T, int K> void Sweep<T, K>::backward_wide(int s, int count) cons
 {
     const int start = a_.first(s), width = a_.width(s);
     X* y = x_ + start;
-    const Square<T> t{factor_.lower_block<T>(a_, s).data, a_.height(s), width, a_.rows(s).data(), t_.unit_lower && !t_.backward_upper};
+    const Square<T> t = diagonal_block<T>(a_, factor_, s, t_.unit_lower && !t_.backward_upper);
     pull(rows_below<T>(a_, factor_, t_.backward_upper, s, width, count), y, x_);
 
     if (t_.in_turn) {
@@ -201,12 +210,14 @@ template <class T, int K> void Sweep<T, K>::backward_wide(int s, int count) cons
 
 template <class T, int K> void Sweep<T, K>::forward(const Link& link) const
 {
-    push(rows_below<T>(a_, factor_, t_.forward_upper, link.supernode, link.first, link.count), x_ + a_.first(link.supernode), x_);
+    const int s = link.supernode;
+    push(rows_below<T>(a_, factor_, t_.forward_upper, s, link.first, link.count), x_ + a_.first(s), x_);
 }
 
 template <class T, int K> void Sweep<T, K>::backward(const Link& link) const
 {
-    pull(rows_below<T>(a_, factor_, t_.backward_upper, link.supernode, link.first, link.count), x_ + a_.first(link.supernode), x_);
+    const int s = link.supernode;
+    pull(rows_below<T>(a_, factor_, t_.backward_upper, s, link.first, link.count), x_ + a_.first(s), x_);
 }
 
 template class Sweep<float, 1>;

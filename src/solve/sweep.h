@@ -32,7 +32,7 @@ public:
     {
     }
 
-    /// Ascending supernodes of one part. What they do to the rows of other parts goes to `carried`, by Sweeps::place; null: nowhere.
+    /// Ascending supernodes of one part. What they do to rows of other parts goes to `carried`, by Sweeps::place; null: nowhere.
     void forward(std::span<const int> supernodes, X* carried) const;
 
     /// The same supernodes, last to first. without_outside: links have brought in the rows of other parts.

@@ -144,7 +144,8 @@ template <class F> void Product::apply_as(int columns, const double* x_values, c
             #pragma omp for schedule(static)
             for (int first = 0; first < n; first += chunk)
                 in_groups(count, [&](auto width, int k) {
-                    merge<width>(n, first, std::min(first + chunk, n), parts_, sums + k * sums_, column(b, start + k), column(y, start + k));
+                    const int end = std::min(first + chunk, n);
+                    merge<width>(n, first, end, parts_, sums + k * sums_, column(b, start + k), column(y, start + k));
                 });
         }
     }

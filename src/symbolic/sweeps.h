@@ -35,11 +35,17 @@ struct Sweeps {
     std::vector<Link> above;            // the same links by the path that they start from, the highest part first
 
     int parts() const { return int(first.size()) - 1; }
-    std::span<const int> supernodes(int part) const { return {order.data() + first[part], std::size_t(first[part + 1] - first[part])}; }
-    std::span<const Link> links_below(int part) const { return {below.data() + below_start[part], std::size_t(below_start[part + 1] - below_start[part])}; }
-    std::span<const Link> links_above(int part) const { return {above.data() + above_start[part], std::size_t(above_start[part + 1] - above_start[part])}; }
+    std::span<const int> supernodes(int part) const { return slice(first, order, part); }
+    std::span<const Link> links_below(int part) const { return slice(below_start, below, part); }
+    std::span<const Link> links_above(int part) const { return slice(above_start, above, part); }
     bool reach(int group, int part) const { return reaches[std::size_t(group) * parts() + part]; }
     std::size_t bytes() const;
+
+private:
+    template <class T> static std::span<const T> slice(const std::vector<int>& start, const std::vector<T>& all, int part)
+    {
+        return {all.data() + start[part], all.data() + start[part + 1]};
+    }
 };
 
 Sweeps cut_for_solves(const Analysis& analysis);
