@@ -318,6 +318,11 @@ void METIS41VEXTRAL_NodeND(const int* nvtxs, const int* xadj, const int* adjncy,
                            int* perm, int* iperm);
 void METIS41VEXTRAL_NodeND_partinf2(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag, const int* options,
                                     int* perm, int* iperm, int* partinf, int levels);
+/* Nested dissection with leaf domains by METIS 5, with its 40 options; the one on the numbering takes the place of numflag, and that
+ * on components leaves no domains. vwgt and unused are not used, flag becomes 1. Returns 1, or METIS's error number: -2 when the
+ * graph or an option is refused, -3 without memory. */
+int METIS51VEXTRAL_NodeND_vextral(const int *nvtxs, const int *xadj, const int *adjncy, const int *vwgt, const int *options,
+                                  int *perm, int *iperm, const int *nparts, int *domain_ranges, int *ndom, int *unused, int *flag);
 int METIS51VEXTRAL_SetDefaultOptions(int* options); /* 40 words; returns 1 */
 
 /* Parts of about equal weight with few edges between them. wgtflag: 1 edges have weights, 2 vertices have, 3 both. edgecut:

@@ -8,6 +8,7 @@
 #include <set>
 
 #include "support/graphs.h"
+#include "support/solver.h"
 #include "vextral_services.h"
 
 using namespace vx;
@@ -40,6 +41,16 @@ struct Dissected {
         METIS41PARALLELVEXTRAL_NodeND_vextral(&n, xadj.data(), adjncy.data(), &base, options, perm.data(), iperm.data(), &nparts,
                                               ranges.data(), &ndom, &status);
     }
+    void metis5(const int* options = nullptr)
+    {
+        int all[40], flag = 0;
+        METIS51VEXTRAL_SetDefaultOptions(all);
+        if (options && options != defaults) std::copy_n(options, 40, all);
+        all[17] = base;
+        status = METIS51VEXTRAL_NodeND_vextral(&n, xadj.data(), adjncy.data(), nullptr, all, perm.data(), iperm.data(), &nparts,
+                                               ranges.data(), &ndom, nullptr, &flag) - 1;
+        EXPECT_EQ(flag, status == 0);
+    }
 
     Ordering ordering() const
     {
@@ -68,7 +79,7 @@ TEST(GraphOrderings, DissectionsOfEveryKindOfGraph)
     for (const auto& c : every_kind_of_graph())
         for (const int nparts : {1, 2, 6, 8, 200})
             for (const int base : {0, 1})
-                for (const auto run : {&Dissected::serial, &Dissected::parallel}) {
+                for (const auto run : {&Dissected::serial, &Dissected::parallel, &Dissected::metis5}) {
                     SCOPED_TRACE(std::string(c.name) + ", parts " + std::to_string(nparts) + ", numbered from " +
                                  std::to_string(base));
                     Dissected d(c.graph, base, nparts);
@@ -136,6 +147,65 @@ TEST(GraphOrderings, OptionsForDenseVerticesAndSingleDomains)
         (whole.*run)(single);
         EXPECT_EQ(whole.ndom, 1);
         EXPECT_EQ(whole.covered(), whole.n);
+    }
+}
+
+TEST(GraphOrderings, OptionsOfMetis5)
+{
+    enum { refinement = 4, by_component = 13, dense = 14 };
+    int options[40];
+    METIS51VEXTRAL_SetDefaultOptions(options);
+    Dissected path(paths(1, 1200), 0, 16);
+    path.metis5(options);
+    EXPECT_EQ(path.ndom, 16);                               // smaller ones than those of the other forms
+    EXPECT_GE(path.covered(), 1184);
+
+    Dissected hub(star(3000), 1, 4);
+    options[dense] = 200;
+    hub.metis5(options);
+    EXPECT_EQ(hub.perm.back(), 1);
+    EXPECT_EQ(hub.covered(), 2999);
+
+    options[by_component] = 1;
+    path.metis5(options);
+    EXPECT_EQ(path.status, 0);
+    EXPECT_EQ(path.ndom, 0);
+    expect_valid(paths(1, 1200), path.ordering(), 0);
+
+    options[refinement] = 99;
+    path.metis5(options);
+    EXPECT_EQ(path.status + 1, -2);
+}
+
+TEST(GraphOrderings, FillOfTheSolversOrders)
+{
+    const struct { const char* name; int method, parallel, least, most; } cases[] = {
+        {"dissection", 2, 0, 0, 17500000}, {"dissection on all threads", 2, 1, 0, 17500000}, {"METIS", 3, 0, 0, 17500000},
+        {"approximate minimum degree", 4, 0, 20000000, 60000000}, {"constrained minimum degree", 1, 0, 0, 60000000},
+    };
+    Problem matrix = grid(2, 40, 40, 40, 7);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Solver solver(2, 4);
+        solver.iparm(2) = c.method;
+        solver.iparm(28) = c.parallel;
+        ASSERT_EQ(solver.call(11, matrix), 0);
+        EXPECT_GT(solver.iparm(18), c.least);
+        EXPECT_LT(solver.iparm(18), c.most);
+    }
+}
+
+TEST(GraphOrderings, OptionsForMetisThatComeFromTheCaller)
+{
+    const struct { int refinement, error; } cases[] = {{1, 0}, {2, 0}, {3, 0}, {99, -3}};
+    Problem matrix = grid(2, 12, 12, 12, 7);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.refinement);
+        Solver solver(2);
+        solver.iparm(2) = 3;
+        const int words[8] = {1, 1, 1, c.refinement, 0, 1, 0, 0};
+        for (int k = 0; k < 8; ++k) solver.iparm(55 + k) = words[k];
+        EXPECT_EQ(solver.call(11, matrix), c.error);
     }
 }
 
@@ -269,7 +339,7 @@ TEST(GraphOrderings, RefuseWhatIsNoGraph)
     for (const int neighbour : {-7, 3, 1000000000}) {
         Dissected d(paths(1, 3), 0, 2);
         d.adjncy[1] = neighbour;
-        for (const auto run : {&Dissected::serial, &Dissected::parallel}) {
+        for (const auto run : {&Dissected::serial, &Dissected::parallel, &Dissected::metis5}) {
             (d.*run)(defaults);
             EXPECT_NE(d.status, 0);
             EXPECT_EQ(d.ndom, 0);

@@ -16,9 +16,9 @@
 #include "api/export.h"
 #include "base/error.h"
 #include "order/decomposition.h"
-#include "order/groups.h"
 #include "order/metis.h"
 #include "order/minimum_degree.h"
+#include "order/reduce.h"
 #include "sparse/adjacency.h"
 #include "vextral_services.h"
 
@@ -26,7 +26,7 @@ using vx::Ordering, vx::Pattern, vx::Plan, vx::Range, vx::Rows;
 
 namespace {
 
-enum Option { use = 0, flags = 5, pruning = 6 };            // of METIS 4; the others tune what works differently here
+enum Option { use = 0, flags = 5 };                         // of METIS 4
 constexpr int by_component = 2;                             // flag
 
 template <class Work> bool succeeds(Work&& work) noexcept
@@ -45,31 +45,11 @@ Pattern checked(const Rows& rows)
     return adjacency(rows);
 }
 
-/// Vertices with at least factor times the average number of neighbours come last, behind all parts.
-Ordering dissect_without_dense(const Pattern& graph, double factor, const vx::OrderingOptions& options)
-{
-    vx::Groups sparse;
-    std::vector<int> dense;
-    for (int v = 0; v < graph.n; ++v) {
-        if ((graph.start[v + 1] - graph.start[v]) * double(graph.n) >= factor * graph.entries()) {
-            dense.push_back(v);
-        } else {
-            sparse.member.push_back(v);
-            sparse.close();
-        }
-    }
-    if (dense.empty() || sparse.count() == 0) return order(graph, {}, options);
-    Ordering result = expanded(order(quotient(graph, sparse), {}, options), sparse);
-    result.perm.insert(result.perm.end(), dense.begin(), dense.end());
-    return result;
-}
-
 Ordering dissect(const Rows& rows, const int* options, int domains, bool parallel = false)
 {
-    const Pattern graph = checked(rows);
-    const vx::OrderingOptions wanted{Plan::Method::dissection, parallel, domains, parallel ? omp_get_max_threads() : 1, {}};
-    const bool prune = !parallel && options[use] != 0 && options[pruning] > 0;
-    Ordering result = prune ? dissect_without_dense(graph, 0.1 * options[pruning], wanted) : order(graph, {}, wanted);
+    vx::OrderingOptions wanted{Plan::Method::dissection, parallel, domains, parallel ? omp_get_max_threads() : 1, {}};
+    std::copy_n(options, wanted.metis.size(), wanted.metis.begin());
+    Ordering result = order(checked(rows), {}, wanted);
     if (options[use] != 0 && options[flags] & by_component) result.parts = {{0, rows.n - 1}};
     return result;
 }
@@ -194,6 +174,32 @@ EXPORT void METIS41PARALLELVEXTRAL_NodeND_vextral_ord(const int* nvtxs, const in
                                                       const float*)
 {
     METIS41PARALLELVEXTRAL_NodeND_vextral(nvtxs, xadj, adjncy, numflag, options, perm, iperm, nparts, domain_ranges, ndom, error);
+}
+
+EXPORT int METIS51VEXTRAL_NodeND_vextral(const int* nvtxs, const int* xadj, const int* adjncy, const int*, const int* options,
+                                         int* perm, int* iperm, const int* nparts, int* domain_ranges, int* ndom, int*, int* flag)
+{
+    *ndom = 0;
+    try {
+        const int base = options[METIS_OPTION_NUMBERING] == 1, room = room_for(*nparts);
+        const bool whole = options[METIS_OPTION_CCORDER] == 1;
+        vx::MetisOptions tuned;
+        std::copy_n(options, tuned.size(), tuned.begin());
+        const Ordering found = order_reduced(checked({*nvtxs, xadj, adjncy, base}), {}, 0.1 * options[METIS_OPTION_PFACTOR],
+                                             [&](const Pattern& rest, std::span<const int> weights, bool merged) {
+                                                 return dissect_with_metis(rest, weights, whole ? 1 : room, tuned, merged);
+                                             });
+        write_domains(whole ? std::vector<Range>{} : found.domains, room, base, domain_ranges, ndom);
+        write_order(found.perm, base, perm, iperm);
+        *flag = 1;
+        return METIS_OK;
+    } catch (const std::bad_alloc&) {
+        return METIS_ERROR_MEMORY;
+    } catch (const vx::Failure& failure) {
+        return failure.kind == vx::ErrorClass::ordering ? failure.detail : METIS_ERROR_INPUT;
+    } catch (...) {
+        return METIS_ERROR;
+    }
 }
 
 EXPORT void METIS41VEXTRAL_NodeND(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag, const int* options,
@@ -328,4 +334,6 @@ SPELLINGS(metis41parallelvextral_nodend_vextral_ord, METIS41PARALLELVEXTRAL_Node
 ALIAS(METIS41PARALLELVEXTRAL_NODEND_vextral_ord, METIS41PARALLELVEXTRAL_NodeND_vextral_ord)
 ALIAS(METIS41PARALLELVEXTRAL_NodeND, METIS41VEXTRAL_NodeND)
 
+SPELLINGS(metis51vextral_nodend_vextral, METIS51VEXTRAL_NodeND_vextral)
+ALIAS(METIS51VEXTRAL_NODEND_VEXTRAL, METIS51VEXTRAL_NodeND_vextral)
 ALIAS(metis51vextral_setdefaultoptions_, METIS51VEXTRAL_SetDefaultOptions)

@@ -1,24 +1,37 @@
 #include <amd.h>
 
+#include <algorithm>
 #include <new>
 #include <numeric>
 
 #include "base/error.h"
 #include "order/decomposition.h"
 #include "order/dissection/dissect.h"
-#include "order/groups.h"
+#include "order/metis.h"
 #include "order/minimum_degree.h"
+#include "order/reduce.h"
 
 namespace vx {
 
 namespace {
 
-/// Equal vertices are merged first when that makes the graph clearly smaller.
-Ordering dissect_merged(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
+/// Dense rows make a dissection by METIS slow.
+double dense_for_metis(const Pattern& graph)
 {
-    const Groups groups = equal_vertices(graph);
-    if (groups.count() > 0.85 * graph.n) return dissect(graph, weight, options);
-    return expanded(dissect(quotient(graph, groups), groups.weights(weight), options, true), groups);
+    int most = 1;
+    for (int v = 0; v < graph.n; ++v) most = std::max(most, graph.start[v + 1] - graph.start[v]);
+    return most >= graph.n / 8 ? 20 : 0;
+}
+
+/// Nested dissection, our own or that of METIS, with the caller's options for it.
+Ordering dissect_reduced(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
+{
+    const bool own = options.method == Plan::Method::dissection;
+    const double dense = !options.parallel && options.metis[0] != 0 ? 0.1 * options.metis[6] : own ? 0 : dense_for_metis(graph);
+    return order_reduced(graph, weight, dense, [&](const Pattern& rest, std::span<const int> weights, bool merged) {
+        return own ? dissect(rest, weights, options, merged)
+                   : dissect_with_metis(rest, weights, options.domains, metis_options(options.metis), merged);
+    });
 }
 
 Ordering approximate_minimum_degree(const Pattern& graph)
@@ -68,7 +81,7 @@ Ordering order(const Pattern& graph, std::span<const int> weight, const Ordering
     case Plan::Method::minimum_degree: return {minimum_degree(graph, {}, weight).perm, {}, 0, {}};
     case Plan::Method::constrained_minimum_degree: return constrained_minimum_degree(graph, weight, options.domains);
     case Plan::Method::dissection:
-    case Plan::Method::dissection_metis5: return dissect_merged(graph, weight, options);
+    case Plan::Method::dissection_metis5: return dissect_reduced(graph, weight, options);
     case Plan::Method::amd: return approximate_minimum_degree(graph);
     }
     throw Failure(ErrorClass::ordering, int(options.method), "unknown ordering");
