@@ -75,14 +75,14 @@ constexpr IntegerParameter integers[] = {
     {52, analysis, 0, 1, "returns 1"},
     {53, analysis, 0, {}, "equations come in blocks of this size"},
     {54, analysis, 0, {}, "trailing equations with many entries, which stay out of the ordering"},
-    {55, analysis, 0, 0, "not 0: the next seven entries are options of the dissection"},
-    {56, analysis, 0, 3, "matching"},
-    {57, analysis, 0, 1, "first partition"},
-    {58, analysis, 0, 2, "refinement"},
-    {59, analysis, 0, 0, "debugging"},
-    {60, analysis, 0, 1, "compression"},
-    {61, analysis, 0, 0, "dense columns"},
-    {62, analysis, 0, 1, "number of separators"},
+    {55, analysis, 0, 0, "not 0: the next seven entries are options of METIS 5; 61 also counts with `iparm(2)` = 2"},
+    {56, analysis, 0, 3, "matching: 1 random, 2 and 3 heavy edges"},
+    {57, analysis, 0, 1, "first partition; without effect"},
+    {58, analysis, 0, 2, "refinement: 2 two-sided, 3 one-sided"},
+    {59, analysis, 0, 0, "what METIS prints"},
+    {60, analysis, 0, 1, "compression; without effect, equal equations are always merged"},
+    {61, analysis, 0, 0, "p > 0: equations with at least p/10 times the average number of neighbours come last"},
+    {62, analysis, 0, 1, "separators that are tried for each division"},
 };
 
 constexpr RealParameter reals[] = {
