@@ -57,7 +57,7 @@ private:
     {
         if (row + 3 * lanes > left.rows) return;
         for (int k = 0; k < left.cols; ++k)
-            for (int v = 0; v < 3; ++v) __builtin_prefetch(&left(row + v * lanes, k), 0, 2);
+            for (int v = 0; v < 3; ++v) __builtin_prefetch(&left(row + (v + 1) * lanes - 1, k), 0, 2);
     }
 
     /// Too few rows for a vector.
