@@ -104,6 +104,12 @@ Schedule cut(const std::vector<int>& parent, const std::vector<double>& work, do
             schedule.first.push_back(above);
         }
     }
+    // Deepest first: all branches get on at the same time, and nobody waits long for the one before.
+    std::vector<int> depth(count);
+    for (int s = count - 1; s >= 0; --s)
+        if (parent[s] != -1) depth[s] = depth[parent[s]] + 1;
+    std::stable_sort(schedule.order.begin() + schedule.first[schedule.subtrees], schedule.order.end(),
+                     [&](int s, int t) { return depth[s] > depth[t]; });
     return schedule;
 }
 
