@@ -43,21 +43,18 @@ public:
         const int end = u.left.rows;
         if (end < lanes) return subtract_entries(u);
         int row = u.first;
-        for (; row + 3 * lanes <= end; row += 3 * lanes) {
-            fetch(u.left, row + 3 * lanes);
-            strip<3>(u, row, 0);
-        }
+        for (; row + 3 * lanes <= end; row += 3 * lanes) strip<3>(u, row, 0);
         for (; row + lanes <= end; row += lanes) strip<1>(u, row, 0);
         if (row < end) strip<1>(u, end - lanes, row - (end - lanes));
     }
 
 private:
-    /// Brings the next rows near: processors foresee columns, not jumps from one to the next.
-    INLINE static void fetch(const Block<const T>& left, int row)
+    /// Brings the same columns of the next strip near: processors foresee the next entries of a column, not jumps to other columns.
+    INLINE static void fetch(const Block<const T>& left, int row, int first, int end)
     {
         if (row + 3 * lanes > left.rows) return;
-        for (int k = 0; k < left.cols; ++k)
-            for (int v = 0; v < 3; ++v) __builtin_prefetch(&left(row + (v + 1) * lanes - 1, k), 0, 2);
+        for (int k = first; k < end; ++k)
+            for (int v = 1; v <= 3; ++v) __builtin_prefetch(&left(row + v * lanes - 1, k), 0, 2);
     }
 
     /// Too few rows for a vector.
@@ -86,7 +83,11 @@ private:
     template <int Vectors, int Width>
     INLINE static void tiles(const Update<T>& u, int row, int done, const int* place, const bool* adjoin, int j, int columns)
     {
-        for (; j + Width / parts <= columns; j += Width / parts) tile<Vectors, Width>(u, row, done, place, adjoin, j);
+        for (; j + Width / parts <= columns; j += Width / parts) {
+            // A little with each tile: so many requests at once would have to wait for each other.
+            if (Vectors == 3) fetch(u.left, row + 3 * lanes, u.left.cols * j / columns, u.left.cols * (j + Width / parts) / columns);
+            tile<Vectors, Width>(u, row, done, place, adjoin, j);
+        }
         if constexpr (Width > parts) tiles<Vectors, Width / 2>(u, row, done, place, adjoin, j, columns);
     }
 
