@@ -69,6 +69,7 @@ void measure(const std::string& name, System s, const Options& options, double l
     plan.type = matrix.type;
     plan.threads = options.threads;
     plan.parallel_dissection = true;
+    plan.widest_supernode = vx::is_symmetric(matrix.type) ? (options.threads < 5 ? 80 : 64) : (options.threads < 5 ? 128 : 112);
     const double start = seconds(options.threads);
     const auto analysis = vx::analyse(matrix, plan, nullptr);
     const double analysed = seconds(options.threads) - start;
