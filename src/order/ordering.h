@@ -26,6 +26,8 @@ struct OrderingOptions {
     int domains = 1;                // wanted leaf parts
     int threads = 1;
     std::array<int, 8> metis{};     // see Plan
+    int tries = 1;                  // separators that each of our own bisections chooses from, at most 4
+    float imbalance = 1.1f;         // a half may weigh so much more than its share; more room makes better orders
 };
 
 /// Orders a symmetric graph without loops. weight: how many equations each vertex stands for; empty: one each.

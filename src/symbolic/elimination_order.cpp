@@ -91,7 +91,8 @@ Ordering find_order(const Pattern& graph, const Plan& plan, const Pairs& pairs)
 {
     const int leading = graph.n - std::max(plan.schur, plan.dense_tail);
     const int domains = std::min<int>(std::bit_ceil(unsigned(std::max(plan.threads, 1))), graph.n);
-    const OrderingOptions options{plan.method, plan.parallel_dissection, domains, plan.threads, plan.metis};
+    const int tries = plan.parallel_dissection ? 1 : 2;         // for speed or for the last percent
+    const OrderingOptions options{plan.method, plan.parallel_dissection, domains, plan.threads, plan.metis, tries, 1.2f};
     Ordering ordering;
     if (leading == graph.n && plan.block <= 1 && pairs.empty()) {
         ordering = cheapest_order(graph, {}, options);

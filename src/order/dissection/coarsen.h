@@ -6,9 +6,15 @@
 
 namespace vx::dissection {
 
-/// Coarser and coarser graphs, each made of pairs of neighbours of the one before. The given graph gets its `coarse` entries.
-/// limit: no coarse vertex becomes heavier, target: small enough. At least one graph comes back.
+/// A graph made of pairs of neighbours of a finer one.
+struct Level {
+    Graph graph;
+    std::vector<int> vertex_of;         // by vertex of the finer graph
+};
+
+/// Coarser and coarser graphs, at least one. limit: no coarse vertex becomes heavier, target: small enough.
+/// seed: 0, or the number of a shuffled order in which vertices look for partners.
 /// marker: scratch of the calling thread, all -1 before and after.
-std::vector<Graph> coarsen(const Graph& graph, int target, int limit, std::vector<int>& marker);
+std::vector<Level> coarsen(const Graph& graph, int target, int limit, int seed, std::vector<int>& marker);
 
 } // namespace vx::dissection

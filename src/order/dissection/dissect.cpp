@@ -18,7 +18,7 @@ namespace {
 
 constexpr int small_part = 200;         // ordered by minimum degree
 constexpr int own_task = 2000;          // larger parts may go to another thread
-constexpr float imbalance = 1.1f;       // a half may weigh so much more than its share
+constexpr int most_tries = 4;
 
 /// What a thread needs for one bisection, kept for the next one.
 struct Workspace {
@@ -27,10 +27,18 @@ struct Workspace {
     NodeSeparator separator;
 };
 
+struct Bisection {
+    std::vector<int> side;              // by vertex: one of the halves, or the separator between them
+    int separator_weight;
+};
+
 class Dissection {
 public:
-    Dissection(int n, int domains, int threads, bool merged)
-        : merged_(merged), position_(n), parts_(2 * domains - 1, Range{0, -1}), workspace_(threads) {}
+    Dissection(int n, int domains, const OrderingOptions& options, int threads, bool merged)
+        : tries_(std::clamp(options.tries, 1, most_tries)), imbalance_(options.imbalance), merged_(merged), position_(n),
+          parts_(2 * domains - 1, Range{0, -1}), workspace_(threads)
+    {
+    }
 
     /// Orders a part so that it ends before position `end`. k: its number among the recorded parts; those inside a leaf domain
     /// have none, that is any number above.
@@ -41,49 +49,73 @@ public:
     FirstFailure failure;
 
 private:
-    const NodeSeparator& bisect(const Graph& part, Workspace& work) const;
-    std::array<Graph, 2> split(const Graph& part, const NodeSeparator& separator, Workspace& work) const;
+    Bisection bisect(const Graph& part);
+    Bisection bisect_once(const Graph& part, int seed);
+    std::array<Graph, 2> split(const Graph& part, const std::vector<int>& sides);
     void order_directly(const Graph& part, int end);
 
+    int tries_;
+    float imbalance_;
     bool merged_;
     std::vector<int> position_;         // by vertex
     std::vector<Range> parts_;          // see Ordering
     std::vector<Workspace> workspace_;  // by thread; never in use while its thread may take another task
 };
 
-const NodeSeparator& Dissection::bisect(const Graph& part, Workspace& work) const
+/// The lightest separator of several tries, which other threads may help with. The first try has an advantage: on regular graphs it
+/// cuts along the grid, which pays later.
+Bisection Dissection::bisect(const Graph& part)
 {
-    const int target = std::clamp(part.n / 8, 40, 100);
-    const std::vector<Graph> levels = coarsen(part, target, int(1.5 * int(part.total_weight() / target)), work.marker);
-    NodeSeparator& separator = work.separator;
-    work.cut.make(levels.back(), imbalance);
-    separator.take(levels.back(), work.cut);
-    separator.refine_two_sided(imbalance, merged_, 8);
-    for (int level = int(levels.size()) - 1; level >= -1; --level) {
-        if (level < int(levels.size()) - 1) separator.project(level < 0 ? part : levels[level]);
-        separator.balance(imbalance);
-        separator.refine_one_sided(imbalance, merged_, 8);
+    std::array<Bisection, most_tries> found;
+    #pragma omp taskgroup
+    {
+        for (int t = 1; t < tries_; ++t) {
+            #pragma omp task shared(found, part) if (part.n > own_task)
+            failure.run(0, [&] { found[t] = bisect_once(part, t); });
+        }
+        failure.run(0, [&] { found[0] = bisect_once(part, 0); });
     }
-    return separator;
+    int best = 0;
+    for (int t = 1; t < tries_; ++t)
+        if (found[t].separator_weight < (best == 0 ? 0.95 : 1.0) * found[best].separator_weight) best = t;
+    return std::move(found[best]);
 }
 
-std::array<Graph, 2> Dissection::split(const Graph& part, const NodeSeparator& separator, Workspace& work) const
+Bisection Dissection::bisect_once(const Graph& part, int seed)
 {
+    Workspace& work = workspace_[omp_get_thread_num()];
+    const int target = std::clamp(part.n / 8, 40, 100);
+    const std::vector<Level> levels = coarsen(part, target, int(1.5 * int(part.total_weight() / target)), seed, work.marker);
+    NodeSeparator& separator = work.separator;
+    work.cut.make(levels.back().graph, imbalance_);
+    separator.take(levels.back().graph, work.cut);
+    separator.refine_two_sided(imbalance_, merged_, 8);
+    for (int level = int(levels.size()) - 1; level >= -1; --level) {
+        if (level < int(levels.size()) - 1) separator.project(level < 0 ? part : levels[level].graph, levels[level + 1].vertex_of);
+        separator.balance(imbalance_);
+        separator.refine_one_sided(imbalance_, merged_, 8);
+    }
+    return {separator.take_sides(), separator.weight()};
+}
+
+std::array<Graph, 2> Dissection::split(const Graph& part, const std::vector<int>& sides)
+{
+    std::vector<int>& number = workspace_[omp_get_thread_num()].number;
     std::array<int, 3> vertices{}, edges{};
-    work.number.resize(part.n);
+    number.resize(part.n);
     for (int v = 0; v < part.n; ++v) {
-        const int side = separator.side(v);
-        work.number[v] = vertices[side]++;
+        const int side = sides[v];
+        number[v] = vertices[side]++;
         edges[side] += part.start[v + 1] - part.start[v];
     }
     std::array<Graph, 2> halves{Graph(vertices[0], edges[0]), Graph(vertices[1], edges[1])};
     for (int v = 0; v < part.n; ++v) {
-        const int side = separator.side(v);
+        const int side = sides[v];
         if (side == NodeSeparator::separator) continue;
         Graph& half = halves[side];
-        const int own = work.number[v], begin = half.edges;
+        const int own = number[v], begin = half.edges;
         for (const int u : part.neighbours(v))
-            if (separator.side(u) == side) half.neighbour[half.edges++] = work.number[u];
+            if (sides[u] == side) half.neighbour[half.edges++] = number[u];
         std::fill(half.edge_weight + begin, half.edge_weight + half.edges, 1);
         half.start[own + 1] = half.edges;
         half.weight[own] = part.weight[v];
@@ -114,10 +146,11 @@ void Dissection::order(Graph part, int end, std::size_t k)
 
     std::array<Graph, 2> halves;
     {
-        Workspace& work = workspace_[omp_get_thread_num()];
-        const NodeSeparator& separator = bisect(part, work);
-        for (int i = 0; i < separator.vertices().size(); ++i) position_[part.label[separator.vertices()[i]]] = --end;
-        halves = split(part, separator, work);
+        const Bisection bisection = bisect(part);
+        if (failure.happened()) return;
+        for (int v = 0; v < part.n; ++v)
+            if (bisection.side[v] == NodeSeparator::separator) position_[part.label[v]] = --end;
+        halves = split(part, bisection.side);
         part = {};
     }
     const int middle = end - halves[1].n;
@@ -164,7 +197,7 @@ Ordering dissect(const Pattern& graph, std::span<const int> weight, const Orderi
     using namespace dissection;
     const int domains = int(std::bit_ceil(unsigned(std::clamp(options.domains, 1, 128))));
     const int threads = graph.n > 2 * own_task ? team_size(options.threads) : 1;
-    Dissection dissection(graph.n, domains, threads, merged);
+    Dissection dissection(graph.n, domains, options, threads, merged);
     #pragma omp parallel num_threads(threads) if(threads > 1)
     #pragma omp single
     dissection.failure.run(0, [&] { dissection.order(whole(graph, weight), graph.n, 0); });

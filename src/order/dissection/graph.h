@@ -17,7 +17,6 @@ struct Graph {
     int* start = nullptr;           // n+1
     int* weight = nullptr;          // of a vertex: how many vertices of the original graph it stands for
     int* strength = nullptr;        // sum of the weights of its edges
-    int* coarse = nullptr;          // its vertex in the next coarser graph
     int* label = nullptr;           // its number in the original graph; finest level only
     int* neighbour = nullptr;
     int* edge_weight = nullptr;
@@ -30,13 +29,12 @@ private:
     Buffer<int> memory_;
 };
 
-inline Graph::Graph(int vertices, int most_edges) : n(vertices), memory_(5 * std::size_t(vertices) + 1 + 2 * std::size_t(most_edges))
+inline Graph::Graph(int vertices, int most_edges) : n(vertices), memory_(4 * std::size_t(vertices) + 1 + 2 * std::size_t(most_edges))
 {
     start = memory_.data();
     weight = start + n + 1;
     strength = weight + n;
-    coarse = strength + n;
-    label = coarse + n;
+    label = strength + n;
     neighbour = label + n;
     edge_weight = neighbour + most_edges;
     start[0] = 0;

@@ -12,10 +12,10 @@ void NodeSeparator::take(const Graph& graph, const EdgeBisection& cut)
     measure();
 }
 
-void NodeSeparator::project(const Graph& finer)
+void NodeSeparator::project(const Graph& finer, const std::vector<int>& vertex_of)
 {
     finer_side_.resize(finer.n);
-    for (int v = 0; v < finer.n; ++v) finer_side_[v] = side_[finer.coarse[v]];
+    for (int v = 0; v < finer.n; ++v) finer_side_[v] = side_[vertex_of[v]];
     std::swap(side_, finer_side_);
     graph_ = &finer;
     measure();

@@ -16,8 +16,8 @@ public:
 
     /// The vertices at the boundary of a cut become the separator.
     void take(const Graph& graph, const EdgeBisection& cut);
-    /// From the next coarser graph, the one that this separator was made for.
-    void project(const Graph& finer);
+    /// From the graph that this separator was made for to the next finer one. vertex_of: see Level.
+    void project(const Graph& finer, const std::vector<int>& vertex_of);
 
     void balance(float imbalance);
     /// Moves vertices out of the separator, to one half at a time, as long as it gets lighter.
@@ -25,8 +25,8 @@ public:
     /// The same with the better half for each vertex; costs more.
     void refine_two_sided(float imbalance, bool merged, int passes);
 
-    int side(int v) const { return side_[v]; }
-    const VertexList& vertices() const { return list_; }
+    int weight() const { return weight_[separator]; }
+    std::vector<int> take_sides() { return std::move(side_); }
 
 private:
     /// What one pass did, so that it can be taken back.
