@@ -317,7 +317,9 @@ Weights collect_weights(const Matrix& matrix, int source_rows, int rows, int col
 double magnitude(const Matrix& matrix, std::int64_t entry)
 {
     const double* a = matrix.values;
-    return is_complex(matrix.type) ? std::abs(std::complex(a[2 * entry], a[2 * entry + 1])) : std::abs(a[entry]);
+    if (!is_complex(matrix.type)) return std::abs(a[entry]);
+    const double real = a[2 * entry], imaginary = a[2 * entry + 1], square = real * real + imaginary * imaginary;
+    return square > 1e-280 && square < 1e280 ? std::sqrt(square) : std::hypot(real, imaginary);     // mostly the quick way
 }
 
 Weights log_magnitudes(const Matrix& matrix, int leading, int threads)
