@@ -432,6 +432,29 @@ void prtcvs_vextral_(const char *label, const int *count, const double *values, 
 /* Both triangles of a symmetric matrix (type -2 or 6) in place of the upper one; ja and a must have room for them. */
 void symcsr_to_fullcsr_(const int *n, int *ia, int *ja, double *a, const int *mtype);
 
+/* y = A x or, with itrans != 0, A' x for nrhs vectors, on mvctl[0] threads. Even types give the upper triangle. work is not used. */
+void amuxy_vextral_(const int *itrans, const int *n, const int *nrhs, const int *mtype, const int *mvctl, const int *ia, const int *ja,
+                    const double *a, const double *x, double *y, double *work);
+void c_amuxy_vextral_(const int *itrans, const int *n, const int *nrhs, const int *mtype, const int *mvctl, const int *ia, const int *ja,
+                      const double *a, const double *x, double *y, double *work);
+/* r = b - A x and the sum s of its squares; even types return r in w, too. */
+void amuxy_res_vextral_(const int *itrans, const int *n, const int *nrhs, const int *mtype, const int *mvctl, const int *ia, const int *ja,
+                        const double *a, const double *x, double *r, double *work, const double *b, double *w, double *s);
+void c_amuxy_res_vextral_(const int *itrans, const int *n, const int *nrhs, const int *mtype, const int *mvctl, const int *ia, const int *ja,
+                          const double *a, const double *x, double *r, double *work, const double *b, double *w, double *s);
+
+/* ---- Between both precisions ---------------------------------------------------------------------------------------------- */
+
+/* nrhs columns of n values from double to float and back; b and bs may be the same memory. w: room for n values. */
+void convert64_32_vextral_(const int *n, const int *nrhs, const double *b, double *w, float *bs);
+void convert32_64_vextral_(const int *n, const int *nrhs, double *b, double *w, const float *bs);
+void conv84_(const int *m, const int *n, const double *a, const int *lda, float *b, const int *ldb);          /* b = a */
+void conv44_(const int *m, const int *n, const float *a, const int *lda, float *b, const int *ldb);
+void add48_(const int *m, const int *n, const double *alpha, const float *x, const int *ldx, const double *beta, double *y,
+            const int *ldy);                                                                                /* y = beta y + alpha x */
+void add44_(const int *m, const int *n, const float *alpha, const float *x, const int *ldx, const float *beta, float *y,
+            const int *ldy);
+
 /* ---- Matching and scaling ------------------------------------------------------------------------------------------------- */
 
 /* Finds the rows that give the columns of a square matrix the diagonal with the largest product: match[j] is the row for column j.

@@ -86,3 +86,31 @@ TEST(Vectors, SumsDoNotDependOnTheTeam)
     EXPECT_EQ(pdscap1_(&two, v.data(), w.data()), 11);
     EXPECT_EQ(pvnorm2_(&none, v.data()), 0);
 }
+
+TEST(Vectors, ChangePrecisionInPlace)
+{
+    const int n = 3, columns = 2;
+    const Values before = {1, 0.1, -1e300, 2, 3e-50, 5};
+    Values b = before, work(n);
+    convert64_32_vextral_(&n, &columns, b.data(), work.data(), reinterpret_cast<float*>(b.data()));
+    convert32_64_vextral_(&n, &columns, b.data(), work.data(), reinterpret_cast<float*>(b.data()));
+    for (std::size_t i = 0; i < b.size(); ++i) EXPECT_EQ(b[i], double(float(before[i])));
+}
+
+TEST(Vectors, ProductsFollowTheStorage)
+{
+    // Upper triangle 2, 1+i, 3 as Hermitian and as symmetric matrix, times (1, i).
+    const int n = 2, one = 1, plain = 0, threads[] = {1, 0}, ia[] = {1, 3, 4}, ja[] = {1, 2, 2};
+    const Values a = {2, 0, 1, 1, 3, 0}, x = {1, 0, 0, 1};
+    const struct { int type; Values product; } cases[] = {{-4, {1, 1, 1, 2}}, {6, {1, 1, 1, 4}}};
+    for (const auto& c : cases) {
+        Values y(4), r(4), w(4);
+        double squares = -1;
+        c_amuxy_vextral_(&plain, &n, &one, &c.type, threads, ia, ja, a.data(), x.data(), y.data(), nullptr);
+        EXPECT_EQ(y, c.product);
+        const Values b = {1, 1, 4, 2};
+        c_amuxy_res_vextral_(&plain, &n, &one, &c.type, threads, ia, ja, a.data(), x.data(), r.data(), nullptr, b.data(), w.data(), &squares);
+        EXPECT_EQ(r, w);
+        EXPECT_EQ(squares, c.type == 6 ? 13 : 9);
+    }
+}

@@ -1,0 +1,95 @@
+// Products with a sparse matrix as services of their own.
+
+#include "sparse/product.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "api/export.h"
+#include "base/vector.h"
+#include "vextral_services.h"
+
+namespace vx {
+
+namespace {
+
+/// Only the storage counts here, not what else a type means.
+MatrixType storage(int type, bool complex)
+{
+    if (type % 2 != 0) return complex ? MatrixType::complex_general : MatrixType::real_general;
+    if (!complex) return MatrixType::real_symmetric;
+    return std::abs(type) == 4 ? MatrixType::hermitian : MatrixType::complex_symmetric;
+}
+
+struct Arguments {
+    const int *transposed, *n, *columns, *type, *threads, *ia, *ja;
+    const double* a;
+};
+
+Product product(const Arguments& g, bool complex)
+{
+    return Product({storage(*g.type, complex), {*g.n, g.ia, g.ja, 1}, g.a}, *g.transposed != 0, *g.threads);
+}
+
+/// Fills the result of a product that found no memory: nobody shall take it for one.
+void spoil(const Arguments& g, bool complex, double* y)
+{
+    std::fill_n(y, std::int64_t(*g.n) * *g.columns * (complex ? 2 : 1), std::numeric_limits<double>::quiet_NaN());
+}
+
+void multiply(const Arguments& g, bool complex, const double* x, double* y)
+{
+    if (*g.n < 1) return;
+    try {
+        product(g, complex).multiply(*g.columns, x, y);
+    } catch (...) {
+        spoil(g, complex, y);
+    }
+}
+
+/// r := b - op(A) · x, for symmetric storage also in w; squares: their sum.
+void residual(const Arguments& g, bool complex, const double* x, double* r, const double* b, double* w, double* squares)
+{
+    *squares = 0;
+    if (*g.n < 1) return;
+    try {
+        product(g, complex).residual(*g.columns, x, b, r);
+    } catch (...) {
+        spoil(g, complex, r);
+    }
+    const std::int64_t count = std::int64_t(*g.n) * *g.columns * (complex ? 2 : 1);
+    *squares = sum(count, [=](std::int64_t i) { return r[i] * r[i]; });
+    if (*g.type % 2 == 0) std::copy_n(r, count, w);
+}
+
+} // namespace
+
+} // namespace vx
+
+extern "C" {
+
+EXPORT void amuxy_vextral_(const int* itrans, const int* n, const int* nrhs, const int* mtype, const int* mvctl, const int* ia,
+                           const int* ja, const double* a, const double* x, double* y, double*)
+{
+    vx::multiply({itrans, n, nrhs, mtype, mvctl, ia, ja, a}, false, x, y);
+}
+
+EXPORT void c_amuxy_vextral_(const int* itrans, const int* n, const int* nrhs, const int* mtype, const int* mvctl, const int* ia,
+                             const int* ja, const double* a, const double* x, double* y, double*)
+{
+    vx::multiply({itrans, n, nrhs, mtype, mvctl, ia, ja, a}, true, x, y);
+}
+
+EXPORT void amuxy_res_vextral_(const int* itrans, const int* n, const int* nrhs, const int* mtype, const int* mvctl, const int* ia,
+                               const int* ja, const double* a, const double* x, double* r, double*, const double* b, double* w, double* s)
+{
+    vx::residual({itrans, n, nrhs, mtype, mvctl, ia, ja, a}, false, x, r, b, w, s);
+}
+
+EXPORT void c_amuxy_res_vextral_(const int* itrans, const int* n, const int* nrhs, const int* mtype, const int* mvctl, const int* ia,
+                                 const int* ja, const double* a, const double* x, double* r, double*, const double* b, double* w, double* s)
+{
+    vx::residual({itrans, n, nrhs, mtype, mvctl, ia, ja, a}, true, x, r, b, w, s);
+}
+
+} // extern "C"
