@@ -61,6 +61,46 @@ TEST(Driver, ADiagonalMatrixNeedsNoHandle)
     EXPECT_EQ(s.call(33, p, b, x), -7);
 }
 
+TEST(Driver, ADiagonalMatrixIsSolvedInPartsLikeAnyOther)
+{
+    for (const int type : {2, -2, 11}) {
+        SCOPED_TRACE(type);
+        Problem p = from_entries(type, 3, {{0, 0, 4}, {1, 1, 16}, {2, 2, 0.25}});
+        Solver steps(type);
+        ASSERT_EQ(steps.call(12, p), 0);
+        Vector b{4, 4, 4}, half, x;
+        steps.iparm(26) = 1;
+        ASSERT_EQ(steps.call(33, p, b, half), 0);
+        steps.iparm(26) = 2;
+        ASSERT_EQ(steps.call(33, p, half, x), 0);
+        expect_near(x, {1, 0.25, 16});
+
+        Solver marked(type);
+        marked.iparm(31) = 2;
+        marked.perm = {0, 1, 0};
+        ASSERT_EQ(marked.call(12, p), 0);
+        x = {7, 7, 7};
+        ASSERT_EQ(marked.call(33, p, b, x), 0);
+        expect_near(x, {0.25, 7, 7});
+
+        Solver schur(type);
+        schur.iparm(38) = 2;
+        ASSERT_EQ(schur.call(12, p), 0);
+        EXPECT_GE(schur.iparm(39), 2);
+        ASSERT_EQ(schur.call(33, p, b, x), 0);
+        expect_near(x, {1, 4, 4});
+        schur.iparm(38) = 0;
+        ASSERT_EQ(schur.call(13, p, b, x), 0);
+        expect_near(x, {1, 0.25, 16});
+    }
+    Solver s(13);
+    Problem p = from_entries(13, 2, {{0, 1, Complex(0, 2)}, {1, 0, 3}});
+    s.iparm(33) = 1;
+    ASSERT_EQ(s.call(12, p), 0);
+    EXPECT_NEAR(s.dparm(33), std::log(6), 1e-14);
+    EXPECT_NEAR(s.dparm(32), -M_PI / 2, 1e-14);
+}
+
 TEST(Driver, AReplacedPivotIsCountedAndRefined)
 {
     Solver s(-2);

@@ -4,12 +4,14 @@
 
 #include <random>
 
+#include "support/folder.h"
 #include "support/hostile.h"
 
 using namespace vx::test;
 
 TEST(HostileCaller, NoScriptOfCallsCrashes)
 {
+    const Folder folder;
     std::mt19937 random(20);
     int well = 0;
     for (int run = 0; run < 1000; ++run) {

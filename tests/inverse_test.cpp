@@ -10,6 +10,7 @@
 
 #include <sys/resource.h>
 
+#include "support/folder.h"
 #include "support/solver.h"
 #include "vextral.h"
 #include "vextral_services.h"
@@ -57,22 +58,7 @@ Values values(const Problem& p)
 
 /// Tests that write files do so in a directory of their own.
 class Inverse : public testing::Test {
-protected:
-    Inverse()
-        : old_(std::filesystem::current_path()),
-          own_(std::filesystem::temp_directory_path() / ("inverse." + std::to_string(getpid())))
-    {
-        std::filesystem::create_directory(own_);
-        std::filesystem::current_path(own_);
-    }
-    ~Inverse() override
-    {
-        std::filesystem::current_path(old_);
-        std::filesystem::remove_all(own_);
-    }
-
-private:
-    std::filesystem::path old_, own_;
+    Folder folder_;
 };
 
 } // namespace

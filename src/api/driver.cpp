@@ -30,6 +30,20 @@ bool is_diagonal(const Request& r)
     return known && r.n >= 0 && r.ia && r.ja && r.matrix().rows.entries() == r.n && r.iparm(32) != 1;
 }
 
+/// Single steps, partial solves and Schur blocks take a factor, whatever the matrix.
+bool wants_factor(const Request& r)
+{
+    const bool parts = r.iparm(1) == 1 && (r.iparm(31) > 0 || r.iparm(38) > 0);
+    return r.analyses() ? parts : r.solves() && r.iparm(26) != 0;
+}
+
+/// For a diagonal matrix: the factor of another one does not count.
+bool has_diagonal_factor(const Request& r)
+{
+    const Handle* handle = handle_of(r.pt);
+    return handle && handle->analysis->n == r.n && handle->analysis->entries == r.n;
+}
+
 int solve_diagonal(const Request& r)
 {
     const bool transposed = r.iparm(12) > 0;
@@ -44,6 +58,9 @@ int solve_diagonal(const Request& r)
         r.iparm(22) = check.positive;
         r.iparm(23) = check.negative;
         r.dparm(33) = check.log_determinant;
+    } else if (r.iparm(33) == 1) {
+        r.dparm(33) = check.log_determinant;
+        if (!is_hermitian(MatrixType(r.type))) r.dparm(32) = check.phase;
     }
     if (check.error != 0) return r.phase == 23 || r.phase == 33 ? int(ErrorClass::internal) : check.error;
     if (!r.solves()) return 0;
@@ -303,9 +320,13 @@ int run(const Request& request) noexcept
         return 18;
     }
     return guarded(request, [&] {
-        if (is_diagonal(request)) return solve_diagonal(request);
-        if (request.phase / 10 != 0) dump_matrix(request);
-        return request.phase == -22 ? invert(request) : carry_out(request);
+        Request r = request;
+        if (is_diagonal(r) && !has_diagonal_factor(r)) {
+            if (!wants_factor(r)) return solve_diagonal(r);
+            r.phase = 10 + r.phase % 10;        // calls before this one may have left no analysis
+        }
+        if (r.phase / 10 != 0) dump_matrix(r);
+        return r.phase == -22 ? invert(r) : carry_out(r);
     });
 }
 

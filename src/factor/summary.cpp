@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "dense/ldl.h"
+#include "sparse/permutation.h"
 
 namespace vx {
 
@@ -37,18 +38,6 @@ private:
     T value_ = 1;
     double logarithm_ = 0;
 };
-
-bool is_odd(const std::vector<int>& permutation)
-{
-    std::vector<char> seen(permutation.size());
-    bool odd = false;
-    for (int i = 0; i < int(permutation.size()); ++i)
-        for (int j = i; !seen[j]; j = permutation[j]) {
-            seen[j] = 1;
-            if (permutation[j] != i) odd = !odd;
-        }
-    return odd;
-}
 
 /// What the diagonal of one factored supernode tells.
 template <class F> class Diagonal {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/field.h"
+#include "sparse/permutation.h"
 
 namespace vx {
 
@@ -32,6 +33,16 @@ private:
     std::vector<bool> seen_;
 };
 
+/// Of the determinant. The columns are a permutation.
+double phase(const Rows& rows, const Complex* values)
+{
+    std::vector<int> column(rows.n);
+    for (int i = 0; i < rows.n; ++i) column[i] = rows.column(i);
+    Complex direction = is_odd(column) ? -1 : 1;
+    for (int i = 0; i < rows.n; ++i) direction *= values[i] / std::abs(values[i]);
+    return std::arg(direction);
+}
+
 template <class T> DiagonalCheck check(const Matrix& matrix)
 {
     const Rows& rows = matrix.rows;
@@ -51,6 +62,7 @@ template <class T> DiagonalCheck check(const Matrix& matrix)
         result.log_determinant += std::log(std::abs(values[i]));
         if constexpr (!is_complex_value<T>) ++(values[i] > 0 ? result.positive : result.negative);
     }
+    if constexpr (is_complex_value<T>) result.phase = phase(rows, values);
     return result;
 }
 

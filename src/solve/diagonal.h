@@ -10,6 +10,7 @@ struct DiagonalCheck {
                                         // structure; -i: its value is 0
     int positive = 0, negative = 0;     // real values up to the failing row
     double log_determinant = 0;         // of the modulus, also up to there
+    double phase = 0;                   // of the determinant of a complex matrix
 };
 
 /// Tells whether the matrix can be solved without a factorization: a diagonal or, for the types that store both triangles, a

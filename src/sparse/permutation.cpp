@@ -26,6 +26,18 @@ void invert(std::span<const int> p, int* result)
     for (std::size_t i = 0; i < p.size(); ++i) result[p[i]] = int(i);
 }
 
+bool is_odd(std::span<const int> p)
+{
+    std::vector<bool> seen(p.size());
+    bool odd = false;
+    for (int i = 0; i < int(p.size()); ++i)
+        for (int j = i; !seen[j]; j = p[j]) {
+            seen[j] = true;
+            if (p[j] != i) odd = !odd;
+        }
+    return odd;
+}
+
 int find_cycles(std::span<const int> p, unsigned* elements, unsigned* start)
 {
     const int n = int(p.size());

@@ -17,6 +17,9 @@ PermutationFaults check_permutation(std::span<const int> p);
 /// result[p[i]] = i. The arrays must not overlap.
 void invert(std::span<const int> p, int* result);
 
+/// Whether an odd number of exchanges makes it.
+bool is_odd(std::span<const int> p);
+
 /// Cycles i -> p[i] -> ..., one after the other in elements, each beginning with its smallest one; cycle c lies at start[c] ..
 /// start[c+1]-1. Both arrays belong to the caller, start has room for n+1 numbers. Returns how many there are.
 int find_cycles(std::span<const int> p, unsigned* elements, unsigned* start);

@@ -6,27 +6,14 @@
 #include <limits>
 #include <vector>
 
+#include "support/script.h"
 #include "vextral.h"
 
 namespace vx::test {
 
 namespace {
 
-/// Numbers from the script; zeros when it is used up.
-class Script {
-public:
-    Script(const std::uint8_t* bytes, std::size_t size) : at_(bytes), end_(bytes + size) {}
-
-    bool done() const { return at_ == end_; }
-    int byte() { return done() ? 0 : *at_++; }
-    int below(int count) { return byte() % count; }
-    bool rarely() { return byte() < 8; }
-    template <std::size_t n> int one_of(const int (&choices)[n]) { return choices[below(n)]; }
-
-private:
-    const std::uint8_t* at_;
-    const std::uint8_t* end_;
-};
+constexpr int most_equations = 14;
 
 struct Call {
     int type = 11, n = 0, columns = 1;
@@ -45,7 +32,7 @@ double odd_value(Script& script)
 void make_matrix(Call& call, Script& script)
 {
     call.type = script.rarely() ? script.byte() - 128 : script.one_of({1, 2, -2, 3, 4, -4, 6, 11, 13});
-    call.n = script.rarely() ? script.below(4) - 2 : 1 + script.below(14);
+    call.n = script.rarely() ? script.below(4) - 2 : 1 + script.below(most_equations);
     const int rows = std::max(call.n, 0);
     const bool triangle = call.type % 2 == 0;
     call.ia.assign(1, 1);
@@ -76,44 +63,148 @@ void make_vectors(Call& call, Script& script)
     for (int i = 0; i < int(call.perm.size()); ++i) call.perm[i] = script.rarely() ? script.below(4) : i + 1;
 }
 
+/// Two handles with one set of parameters.
+class Caller {
+public:
+    explicit Caller(Script& script) : script_(script)
+    {
+        make_matrix(call_, script_);
+        for (auto& handle : handles_) start(handle);
+    }
+    ~Caller()
+    {
+        for (auto& handle : handles_) release(handle);
+    }
+    Caller(const Caller&) = delete;
+    Caller& operator=(const Caller&) = delete;
+
+    void next()
+    {
+        switch (script_.below(16)) {
+        case 0: return read_factor();
+        case 1: return read_schur();
+        case 2: return copy();
+        case 3: return check();
+        default: return solve();
+        }
+    }
+    int succeeded() const { return succeeded_; }
+
+private:
+    using Handle = std::array<void*, 64>;
+
+    void start(Handle& handle)
+    {
+        const int solver = script_.rarely();
+        vextralinit(handle.data(), &call_.type, &solver, iparm_.data(), dparm_.data(), &error_);
+    }
+    void release(Handle& handle)
+    {
+        const int phase = -1;
+        vextral(handle.data(), nullptr, nullptr, nullptr, &phase, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                iparm_.data(), &quiet_, nullptr, nullptr, &error_, dparm_.data());
+    }
+    Handle& any_handle() { return handles_[script_.below(2)]; }
+
+    void change_parameters()
+    {
+        for (int changes = script_.below(4); changes > 0; --changes) {
+            const int k = 1 + script_.below(64);
+            if (k == 1 && !script_.rarely()) continue;
+            iparm_[k - 1] = script_.rarely() ? script_.byte() * 65537 * (script_.below(2) ? 1 : -1) : script_.below(8) - 1;
+        }
+        iparm_[2] = std::clamp(iparm_[2], -1, 8);       // honest thread counts: thousands only make this slow
+        iparm_[58] = 0;                                 // what METIS prints
+    }
+
+    void solve()
+    {
+        if (script_.below(8) == 0) make_matrix(call_, script_);
+        else if (script_.below(4) == 0) call_.type = -call_.type;
+        change_parameters();
+        call_.columns = script_.rarely() ? script_.below(3) - 1 : 1 + script_.below(4);
+        make_vectors(call_, script_);
+        const int phase = script_.rarely() ? script_.byte() - 100 : script_.one_of({11, 12, 13, 13, 22, 23, 33, 33, -22, 0, -1});
+        const int slots = script_.rarely() ? script_.below(5) - 1 : 2;
+        const int slot = script_.rarely() ? script_.below(5) - 1 : 1 + script_.below(2);
+        vextral(any_handle().data(), &slots, &slot, &call_.type, &phase, &call_.n, call_.a.data(), call_.ia.data(),
+                call_.ja.data(), call_.perm.data(), &call_.columns, iparm_.data(), &quiet_, call_.b.data(), call_.x.data(), &error_,
+                dparm_.data());
+        succeeded_ += error_ == 0;
+    }
+
+    /// All entries that a factor can have.
+    std::vector<double> values() const { return std::vector<double>(2 * most_equations * most_equations); }
+    std::vector<int> indices() const { return std::vector<int>(most_equations * most_equations + 1); }
+
+    void read_factor()
+    {
+        Handle& handle = any_handle();
+        const int slot = script_.below(4);
+        std::vector<double> l = values(), d = values();
+        std::vector<int> start = indices(), row = indices(), d_start = indices(), d_column = indices(), perm = indices();
+        std::vector<int> inverse = indices(), first = indices();
+        int supernodes = 0;
+        vextral_get_factor_csc(handle.data(), l.data(), start.data(), row.data(), d.data(), d_start.data(), d_column.data(),
+                               perm.data(), inverse.data(), first.data(), &supernodes, slot);
+        vextral_get_inverse_factor_csc(handle.data(), l.data(), start.data(), row.data(), perm.data(), slot);
+        vextral_perm(handle.data(), nullptr, nullptr, perm.data(), inverse.data());
+    }
+
+    void read_schur()
+    {
+        Handle& handle = any_handle();
+        const int slot = script_.below(4), n = most_equations;
+        std::vector<double> s = values();
+        std::vector<int> is = indices(), js = indices();
+        vextral_get_schur(handle.data(), &n, &slot, &call_.type, s.data(), is.data(), js.data());
+        const int i1 = script_.below(n + 2), i2 = i1 + script_.below(n) - 1, j1 = script_.below(n + 2), j2 = j1 + script_.below(n) - 1;
+        const double one = 1;
+        vextral_add_schur(&i1, &j1, &i2, &j2, &one, &one, s.data(), &n, handle.data(), nullptr, &slot, nullptr, &error_);
+    }
+
+    void copy()
+    {
+        Handle copy{};
+        std::array<int, 64> iparm;
+        std::array<double, 64> dparm;
+        const int from = script_.below(2);
+        vextral_copy_symbolic_factor_single(handles_[from].data(), copy.data(), iparm_.data(), iparm.data(), dparm_.data(),
+                                            dparm.data(), &call_.n, &quiet_);
+        release(handles_[1 - from]);
+        handles_[1 - from] = copy;
+    }
+
+    void check()
+    {
+        make_vectors(call_, script_);
+        const bool complex = script_.below(2);
+        (complex ? vextral_chkmatrix_z : vextral_chkmatrix)(&call_.type, &call_.n, call_.a.data(), call_.ia.data(),
+                                                            call_.ja.data(), &error_);
+        if (error_ != 0) return;
+        std::vector<double> y(call_.b.size());
+        double norm_b, norm_r;
+        vextral_residual(&call_.type, &call_.n, call_.a.data(), call_.ia.data(), call_.ja.data(), call_.b.data(), call_.x.data(),
+                         y.data(), &norm_b, &norm_r);
+    }
+
+    Script& script_;
+    std::array<Handle, 2> handles_{};
+    std::array<int, 64> iparm_{};
+    std::array<double, 64> dparm_{};
+    Call call_;
+    const int quiet_ = 0;
+    int succeeded_ = 0, error_ = 0;
+};
+
 } // namespace
 
 int run_script(const std::uint8_t* bytes, std::size_t size)
 {
     Script script(bytes, size);
-    std::array<std::array<void*, 64>, 2> handles{};
-    std::array<int, 64> iparm{};
-    std::array<double, 64> dparm{};
-    Call call;
-    int well = 0, error = 0;
-    const int quiet = 0, direct = 0;
-    make_matrix(call, script);
-    for (auto& handle : handles) vextralinit(handle.data(), &call.type, &direct, iparm.data(), dparm.data(), &error);
-
-    for (int calls = 0; calls < 12 && !script.done(); ++calls) {
-        if (script.below(8) == 0) make_matrix(call, script);
-        else if (script.below(4) == 0) call.type = -call.type;
-        for (int changes = script.below(4); changes > 0; --changes) {
-            const int k = 1 + script.below(64);
-            if (k == 1 && !script.rarely()) continue;
-            iparm[k - 1] = script.rarely() ? script.byte() * 65537 * (script.below(2) ? 1 : -1) : script.below(8) - 1;
-        }
-        iparm[2] = std::clamp(iparm[2], -1, 8);     // honest thread counts: thousands only make this slow
-        iparm[31] = 0;
-        call.columns = script.rarely() ? script.below(3) - 1 : 1 + script.below(4);
-        make_vectors(call, script);
-        const int phase = script.rarely() ? script.byte() - 100 : script.one_of({11, 12, 13, 13, 22, 23, 33, 33, -22, 0, -1});
-        const int slots = script.rarely() ? script.below(5) - 1 : 2, slot = script.rarely() ? script.below(5) - 1 : 1 + script.below(2);
-        vextral(handles[script.below(2)].data(), &slots, &slot, &call.type, &phase, &call.n, call.a.data(), call.ia.data(),
-                call.ja.data(), call.perm.data(), &call.columns, iparm.data(), &quiet, call.b.data(), call.x.data(), &error,
-                dparm.data());
-        well += error == 0;
-    }
-    const int release = -1;
-    for (auto& handle : handles)
-        vextral(handle.data(), nullptr, nullptr, nullptr, &release, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-                iparm.data(), &quiet, nullptr, nullptr, &error, dparm.data());
-    return well;
+    Caller caller(script);
+    for (int calls = 0; calls < 16 && !script.done(); ++calls) caller.next();
+    return caller.succeeded();
 }
 
 } // namespace vx::test

@@ -155,9 +155,9 @@ void Dissection::order(Graph part, int end, std::size_t k)
     }
     const int middle = end - halves[1].n;
     if (halves[1].n > own_task) {
-        const auto other = std::make_shared<Graph>(std::move(halves[1]));
+        Graph* const other = new Graph(std::move(halves[1]));       // the task's from now on
         #pragma omp task firstprivate(other)
-        failure.run(-end, [&] { order(std::move(*other), end, 2 * k + 2); });
+        failure.run(-end, [&] { order(std::move(*std::unique_ptr<Graph>(other)), end, 2 * k + 2); });
     } else {
         order(std::move(halves[1]), end, 2 * k + 2);
     }
