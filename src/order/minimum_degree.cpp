@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdint>
 #include <numeric>
+#include <ranges>
+#include <unordered_map>
 #include <utility>
 
 namespace vx {
@@ -18,6 +20,8 @@ public:
     MinimumDegreeOrder order();
 
 private:
+    static constexpr int long_list = 500;
+
     enum class State : char {
         listed,         // waits in the list of its degree
         changed,        // has a new element around it and needs a new degree
@@ -40,6 +44,9 @@ private:
     void eliminate(int v);
     void find_reach(int v);
     void leave_space(std::size_t entries);
+    void tidy(int v, std::span<const int> elements);
+    bool may_wait(int v) const;
+    void tidy_long_lists();
 
     void renew_degrees(int element);
     int degree_beside(int other, int v);
@@ -61,6 +68,7 @@ private:
     std::vector<int> eliminated_;           // in order
     std::vector<int> reach_, absorbed_;
     std::vector<int> few_, many_;           // changed vertices with one other entry in their lists, and with more
+    std::unordered_map<int, std::vector<int>> untidy_;          // vertices with long lists: the new elements around them
     int least_ = 0;                         // no list before this one holds anything
     int ready_ = 0;                         // vertices that are neither eliminated nor merged nor held
     long subscripts_ = 0;
@@ -134,6 +142,11 @@ void QuotientGraph::eliminate_tips(int most_neighbours)
         eliminated_.push_back(v);
         --ready_;
     }
+    if (most_neighbours == 0) return;
+    for (int v = 0; v < n_; ++v) {
+        const std::span<int> entries = list(v);
+        length_[v] -= int(std::ranges::remove_if(entries, [&](int u) { return state_[u] == State::gone; }).size());
+    }
 }
 
 void QuotientGraph::eliminate_rest()
@@ -154,6 +167,7 @@ void QuotientGraph::eliminate_rest()
             elements.push_back(v);
             if (rules_.tolerance < 0) break;
         }
+        tidy_long_lists();
         for (; !elements.empty(); elements.pop_back()) renew_degrees(elements.back());
     }
 }
@@ -167,23 +181,49 @@ void QuotientGraph::eliminate(int v)
     --ready_;
     for (const int u : reach_) {
         if (state_[u] == State::listed) pop(u);
-        int kept = 0;
-        const std::span<int> entries = list(u);
-        for (const int w : entries)
-            if (mark_[w] < tag_ && state_[w] != State::gone) entries[kept++] = w;
-        if (kept == 0 && state_[u] != State::held) {
-            merge(u, v);
-            length_[u] = 0;
-            continue;
-        }
-        entries[kept++] = v;            // in the place of v itself or of an element that it has absorbed
-        length_[u] = kept;
         if (state_[u] != State::held) state_[u] = State::changed;
+        if (may_wait(u)) untidy_[u].push_back(v);
+        else tidy(u, {&v, 1});
     }
     leave_space(reach_.size());
     start_[v] = std::int64_t(pool_.size());
     length_[v] = int(reach_.size());
     pool_.insert(pool_.end(), reach_.begin(), reach_.end());
+}
+
+/// Removes what v reaches by its newest elements, whose vertices are marked, and adds these.
+void QuotientGraph::tidy(int v, std::span<const int> elements)
+{
+    int kept = 0;
+    const std::span<int> entries = list(v);
+    for (const int w : entries)
+        if (mark_[w] < tag_ && state_[w] != State::gone) entries[kept++] = w;
+    if (kept == 0 && elements.size() == 1 && state_[v] != State::held) {
+        merge(v, elements[0]);
+        length_[v] = 0;
+        return;
+    }
+    for (const int e : elements) entries[kept++] = e;       // each in the place of itself or of an element that it has absorbed
+    length_[v] = kept;
+}
+
+/// Long lists are tidied once for all new elements, unless the first one might leave nothing of them.
+bool QuotientGraph::may_wait(int v) const
+{
+    return length_[v] > long_list && (length_[v] > int(reach_.size() + absorbed_.size() + 1) || untidy_.contains(v));
+}
+
+void QuotientGraph::tidy_long_lists()
+{
+    for (const auto& [v, elements] : untidy_) {
+        ++tag_;
+        for (const int e : elements) {
+            mark(e);
+            for (const int u : list(e)) mark(u);
+        }
+        tidy(v, elements);
+    }
+    untidy_.clear();
 }
 
 /// reach_: the neighbours of v, then the other vertices of its elements, which are absorbed. All are marked.
@@ -195,8 +235,7 @@ void QuotientGraph::find_reach(int v)
     absorbed_.clear();
     for (const int u : list(v))
         if (state_[u] != State::gone && mark(u)) (live(u) ? reach_ : absorbed_).push_back(u);
-    for (; !absorbed_.empty(); absorbed_.pop_back()) {
-        const int element = absorbed_.back();
+    for (const int element : std::views::reverse(absorbed_)) {
         for (const int u : list(element))
             if (live(u) && mark(u)) reach_.push_back(u);
         state_[element] = State::gone;
