@@ -4,12 +4,11 @@
 #include <bit>
 #include <memory>
 
-#include <amd.h>
-
 #include "base/error.h"
 #include "base/threads.h"
 #include "order/dissection/coarsen.h"
 #include "order/dissection/node_separator.h"
+#include "order/minimum_degree.h"
 
 namespace vx {
 
@@ -128,12 +127,9 @@ std::array<Graph, 2> Dissection::split(const Graph& part, const std::vector<int>
 void Dissection::order_directly(const Graph& part, int end)
 {
     const int first = end - part.n;
-    std::vector<int> perm(part.n);
-    if (part.edges == 0) {
-        for (int k = 0; k < part.n; ++k) perm[k] = k;
-    } else if (amd_order(part.n, part.start, part.neighbour, perm.data(), nullptr, nullptr) < AMD_OK) {
-        throw std::bad_alloc();
-    }
+    const Rows edges{part.n, part.start, part.neighbour, 0};
+    const MinimumDegreeRules rules{.tolerance = 1, .tips_first = true};
+    const std::vector<int> perm = minimum_degree(edges, rules, {part.weight, std::size_t(part.n)}).perm;
     for (int k = 0; k < part.n; ++k) position_[part.label[perm[k]]] = first + k;
 }
 
