@@ -49,6 +49,19 @@ TEST(Pivots, DoNotDependOnUnits)
         }
 }
 
+/// Neither equation of such a pair has the better pivot.
+TEST(Pivots, PairsWithoutANumberAreAnError)
+{
+    const double nan = std::nan("");
+    std::vector<Entry> entries;
+    for (int i = 0; i < 400; i += 2) entries.insert(entries.end(), {{i, i, nan}, {i, i + 1, 1}, {i + 1, i + 1, 0}});
+    Problem p = from_entries(-2, 400, entries);
+    Solver solver(-2);
+    solver.iparm(11) = solver.iparm(13) = 1;
+    std::vector<double> b(400, 1), x;
+    EXPECT_EQ(solver.call(13, p, b, x), -4);
+}
+
 TEST(MatchingServices, MatchSquareMatrices)
 {
     const std::vector<int> ia{0, 2, 4}, ja{0, 1, 0, 1};

@@ -20,7 +20,7 @@ public:
     bool leads(int i) const
     {
         const int j = partner_[i];
-        return diagonal_[i] != diagonal_[j] ? diagonal_[i] > diagonal_[j] : i <= j;
+        return diagonal_[i] > diagonal_[j] || (i <= j && !(diagonal_[j] > diagonal_[i]));       // one of them also with a NaN
     }
 
     /// The matrix, enlarged so that pairs share a supernode: all of them or those without a pivot of its own.
