@@ -11,7 +11,7 @@ using namespace vx;
 TEST(Buffer, RefusesSizesThatCannotExist)
 {
     EXPECT_THROW(Buffer<double>(std::size_t(-1) / 4), std::bad_alloc);
-    EXPECT_EQ(Buffer<double>(0).data(), nullptr);
+    EXPECT_NE(Buffer<double>(0).data(), nullptr) << "places in it can be computed";
     EXPECT_EQ(reinterpret_cast<std::uintptr_t>(Buffer<char>(3).data()) % 64, 0u);
 }
 

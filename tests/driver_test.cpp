@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <thread>
 
 #include "support/near.h"
 #include "support/solver.h"
@@ -340,36 +339,6 @@ TEST(Driver, TheMatrixIsNeverWritten)
                     &silent, b.data(), x.data(), &error, &s.dparm(1));
             EXPECT_EQ(error, 0) << "type " << type << ", phase " << phase;
         }
-    }
-}
-
-TEST(Driver, ThreadsSolveSideBySideWithOneHandle)
-{
-    for (const int type : {2, -2, 13}) {
-        Problem p = random_grid(type, 25, 25, 1, 5);
-        Solver s(type, 2);
-        s.iparm(8) = 2;
-        ASSERT_EQ(s.call(12, p), 0);
-        const auto solve = [&](unsigned seed) {
-            Vector b = random_vector(std::size_t(p.n) * p.parts(), seed), x(b.size());
-            std::array<int, 64> iparm;
-            std::array<double, 64> dparm{};
-            std::copy_n(&s.iparm(1), 64, iparm.data());
-            const int phase = 33, one = 1, silent = 0;
-            int error = -1;
-            vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, p.a.data(), p.ia.data(), p.ja.data(), nullptr, &one,
-                    iparm.data(), &silent, b.data(), x.data(), &error, dparm.data());
-            EXPECT_EQ(error, 0);
-            return x;
-        };
-        std::vector<Vector> results(8);
-        std::vector<std::thread> threads;
-        for (unsigned k = 0; k < 8; ++k)
-            threads.emplace_back([&, k] {
-                for (int again = 0; again < 5; ++again) results[k] = solve(k);
-            });
-        for (std::thread& thread : threads) thread.join();
-        for (unsigned k = 0; k < 8; ++k) EXPECT_EQ(results[k], solve(k));
     }
 }
 

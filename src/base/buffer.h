@@ -53,7 +53,7 @@ void* allocate_aligned(std::size_t bytes);
 
 template <class T> T* Buffer<T>::allocate(std::size_t size)
 {
-    if (size == 0) return nullptr;
+    size = std::max<std::size_t>(size, 1);      // places in an empty buffer can be computed too
     if (size > std::size_t(-1) / 2 / sizeof(T)) throw std::bad_alloc();
     return static_cast<T*>(allocate_aligned(size * sizeof(T)));
 }

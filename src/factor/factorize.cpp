@@ -85,7 +85,7 @@ std::vector<char> choose_supernodes(const Job& job, const std::shared_ptr<const 
 
 void reserve(Buffer<std::byte>& buffer, std::size_t bytes)
 {
-    if (buffer.size() == bytes) return;
+    if (buffer.data() && buffer.size() == bytes) return;
     buffer = {};
     buffer = Buffer<std::byte>(bytes);
 }

@@ -1,0 +1,115 @@
+// Threads of the caller: what they get is what one thread gets. The thread sanitizer must have nothing to say.
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <memory>
+#include <thread>
+
+#include <omp.h>
+
+#include "support/solver.h"
+#include "vextral.h"
+
+namespace vx::test {
+namespace {
+
+using Vector = std::vector<double>;
+
+constexpr int callers = 6;
+
+/// Runs work(0) .. work(callers - 1) at the same time.
+void at_once(const std::function<void(int)>& work)
+{
+    std::vector<std::thread> threads;
+    for (int k = 0; k < callers; ++k) threads.emplace_back(work, k);
+    for (std::thread& thread : threads) thread.join();
+}
+
+/// Large enough for a team of threads, in the factorization and in the solves.
+Problem large(int type) { return random_grid(type, 13, 13, 13, type == 2 || type == 4 ? 7 : 3); }
+
+TEST(Concurrency, ThreadsSolveWithOneHandle)
+{
+    for (const int type : {2, -2, 13}) {
+        SCOPED_TRACE(type);
+        Problem p = large(type);
+        Solver s(type, 3);
+        ASSERT_EQ(s.call(12, p), 0);
+        const auto solve = [&](int caller) {
+            const int columns = 1 + caller, phase = 33, one = 1, silent = 0;
+            Vector b = random_vector(std::size_t(p.n) * p.parts() * columns, caller), x(b.size());
+            std::array<int, 64> iparm;
+            std::array<double, 64> dparm{};
+            std::copy_n(&s.iparm(1), 64, iparm.data());
+            iparm[2] = 1 + caller % 4;
+            iparm[5] = caller % 2;
+            iparm[7] = caller % 3;
+            iparm[11] = caller / 3;
+            int error = -1;
+            vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, p.a.data(), p.ia.data(), p.ja.data(), nullptr, &columns,
+                    iparm.data(), &silent, b.data(), x.data(), &error, dparm.data());
+            EXPECT_EQ(error, 0);
+            return caller % 2 ? b : x;
+        };
+        std::vector<Vector> found(callers);
+        at_once([&](int k) { found[k] = solve(k); });
+        for (int k = 0; k < callers; ++k) EXPECT_EQ(found[k], solve(k)) << "caller " << k;
+    }
+}
+
+/// All phases with a handle of its own.
+Vector solve_alone(int caller)
+{
+    constexpr int types[] = {1, -2, 4, 6, 11, 13};
+    Problem p = large(types[caller]);
+    Vector b = random_vector(std::size_t(p.n) * p.parts()), x;
+    Solver s(p.type, 1 + caller % 3);
+    s.iparm(28) = caller % 2;
+    for (const int phase : {11, 22, 33, 23, -22}) EXPECT_EQ(s.call(phase, p, b, x), 0) << "type " << p.type << ", phase " << phase;
+    return x;
+}
+
+TEST(Concurrency, EveryHandleWorksOnItsOwn)
+{
+    std::vector<Vector> alone(callers), beside(callers), inside(callers);
+    for (int k = 0; k < callers; ++k) alone[k] = solve_alone(k);
+    at_once([&](int k) { beside[k] = solve_alone(k); });
+    EXPECT_EQ(beside, alone);
+    for (const int levels : {1, 2}) {
+        const int before = omp_get_max_active_levels();
+        omp_set_max_active_levels(levels);
+        #pragma omp parallel for num_threads(3) schedule(dynamic, 1)
+        for (int k = 0; k < callers; ++k) inside[k] = solve_alone(k);
+        omp_set_max_active_levels(before);
+        EXPECT_EQ(inside, alone) << "in a parallel region, levels " << levels;
+    }
+}
+
+TEST(Concurrency, CopiedHandlesFactorizeSideBySide)
+{
+    Problem p = large(-2);
+    Solver first(-2, 2);
+    ASSERT_EQ(first.call(12, p), 0);
+    std::vector<std::unique_ptr<Solver>> copies;
+    for (int k = 0; k < callers; ++k) {
+        Solver& copy = *copies.emplace_back(std::make_unique<Solver>(-2));
+        vextral_copy_symbolic_factor_single(first.pt.data(), copy.pt.data(), &first.iparm(1), &copy.iparm(1), &first.dparm(1),
+                                            &copy.dparm(1), &p.n, &first.maxfct);
+    }
+    std::vector<double> quality(callers);
+    at_once([&](int k) {
+        Problem own = p;
+        for (double& value : own.a) value *= 1 + k;
+        const Vector b = random_vector(p.n);
+        Vector right = b, x;
+        EXPECT_EQ(copies[k]->call(33, p, right, x), 0);
+        quality[k] = residual(p, x, b);
+        EXPECT_EQ(copies[k]->call(23, own, right, x), 0);
+        quality[k] = std::max(quality[k], residual(own, x, b));
+    });
+    for (const double q : quality) EXPECT_LT(q, 1e-12);
+}
+
+} // namespace
+} // namespace vx::test

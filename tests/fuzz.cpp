@@ -1,0 +1,22 @@
+// libFuzzer looks for calls that crash, leak or give wrong answers: `cmake --workflow --preset fuzz`, or for longer, with three
+// processes, `build/fuzz/tests/fuzz -fork=3 -max_total_time=3600 build/fuzz/corpus`.
+
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+
+#include "support/answers.h"
+#include "support/hostile.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t size)
+{
+    if (size == 0) return 0;
+    if (bytes[0] % 2 == 0) {
+        vx::test::run_script(bytes + 1, size - 1);
+        return 0;
+    }
+    const std::string wrong = vx::test::find_wrong_answer(bytes + 1, size - 1);
+    if (wrong.empty()) return 0;
+    std::fprintf(stderr, "wrong answer: %s\n", wrong.c_str());
+    std::abort();
+}
