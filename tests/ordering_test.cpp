@@ -31,7 +31,8 @@ TEST(Ordering, NoGraphTakesQuadraticTime)
     std::vector<std::pair<int, int>> rows;
     for (int v = 2; v < n; ++v) rows.insert(rows.end(), {{0, v}, {1, v}});
     const NamedGraph graphs[] = {{"X", from_edges(n, diagonals)}, {"paths", paths(n / 5, 5)}, {"star", star(n)}, {"two stars", from_edges(n, rows)}};
-    for (const auto method : {Plan::Method::minimum_degree, Plan::Method::dissection, Plan::Method::dissection_metis5})
+    for (const auto method : {Plan::Method::minimum_degree, Plan::Method::constrained_minimum_degree, Plan::Method::dissection,
+                              Plan::Method::dissection_metis5})
         for (const auto& c : graphs) {
             SCOPED_TRACE(std::string(c.name) + ", method " + std::to_string(int(method)));
             expect_valid(c.graph, order(c.graph, {}, {method, false, 4, 1, {}}), 4);

@@ -11,14 +11,20 @@ namespace vx {
 Decomposition decompose(const Pattern& graph, int parts)
 {
     const auto [part, cut] = partition(graph, parts);
-    const auto any_beyond = [&, &part = part](int v, auto&& accept) {
-        return std::any_of(graph.index.begin() + graph.start[v], graph.index.begin() + graph.start[v + 1],
-                           [&](int u) { return part[u] != part[v] && accept(u); });
+    const auto count_beyond = [&, &part = part](int v, auto&& accept) {
+        return int(std::count_if(graph.index.begin() + graph.start[v], graph.index.begin() + graph.start[v + 1],
+                                 [&](int u) { return part[u] != part[v] && accept(u); }));
     };
-    // One end of each edge between two parts is enough.
+    std::vector<int> beyond(graph.n), boundary;
     std::vector<char> interface(graph.n);
-    for (int v = 0; v < graph.n; ++v) interface[v] = any_beyond(v, [](int) { return true; });
-    for (int v = 0; v < graph.n; ++v) interface[v] = interface[v] && any_beyond(v, [&](int u) { return !interface[u]; });
+    for (int v = 0; v < graph.n; ++v) {
+        beyond[v] = count_beyond(v, [](int) { return true; });
+        interface[v] = beyond[v] > 0;
+        if (interface[v]) boundary.push_back(v);
+    }
+    // One end of each edge between two parts is enough: the one with more of them, else a dense row would fill its part.
+    std::ranges::stable_sort(boundary, {}, [&](int v) { return beyond[v]; });
+    for (const int v : boundary) interface[v] = count_beyond(v, [&](int u) { return !interface[u]; }) > 0;
 
     Decomposition result{std::vector<int>(graph.n), std::vector<int>(std::max(parts, 1) + 1, 0), cut};
     std::iota(result.perm.begin(), result.perm.end(), 0);

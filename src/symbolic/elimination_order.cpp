@@ -70,13 +70,27 @@ double operations(const Pattern& graph, const std::vector<int>& perm)
     return sum;
 }
 
+/// Approximate minimum degree goes through a row as often as it eliminates one of its neighbours. Rows of more than 10·√n entries
+/// do not count: it sets them aside.
+bool takes_long_by_minimum_degree(const Pattern& graph)
+{
+    constexpr double bearable = 500;                    // steps an entry
+    double steps = 0;
+    for (int v = 0; v < graph.n; ++v) {
+        const double degree = graph.start[v + 1] - graph.start[v];
+        if (degree * degree <= 100.0 * graph.n) steps += degree * degree;
+    }
+    return steps > bearable * graph.entries();
+}
+
 /// Nested dissection, unless minimum degree leaves less to do. That is often so for networks and optimal control, and there it is
 /// also much quicker than a dissection; on large grids it has no chance.
 Ordering cheapest_order(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
 {
     constexpr int most_vertices = 200000;
     constexpr double worth_a_dissection = 3e4;          // operations a vertex
-    if (options.method != Plan::Method::dissection || graph.n > most_vertices) return order(graph, weight, options);
+    if (options.method != Plan::Method::dissection || graph.n > most_vertices || takes_long_by_minimum_degree(graph))
+        return order(graph, weight, options);
     OrderingOptions quick = options;
     quick.method = Plan::Method::amd;
     quick.parallel = false;
