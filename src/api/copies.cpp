@@ -53,7 +53,7 @@ EXPORT void vextral_copy_symbolic_factor(void* pt, int* iparm, double* dparm, co
 EXPORT void symcsr_to_fullcsr_(const int* n, int* ia, int* ja, double* a, const int* mtype)
 {
     try {
-        if (*mtype == -2 || *mtype == 6) vx::widen_triangle(*n, ia, ja, a, *mtype == 6);
+        if (*mtype == -2 || *mtype == 6) vx::WholeMatrix({*n, ia, ja, 1}, *mtype == 6).write(ia, ja, a);
     } catch (const std::bad_alloc&) {       // before anything is written
     }
 }

@@ -2,14 +2,13 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <vector>
+#include <optional>
 
 #include "api/handle.h"
 #include "base/error.h"
 #include "base/timer.h"
 #include "inverse/entries.h"
 #include "solve/diagonal.h"
-#include "sparse/arrange.h"
 
 namespace vx {
 
@@ -57,8 +56,10 @@ int invert(const Request& r)
 
     const double start = wall_seconds();
     const int kept = r.iparm(36), threads = std::max(1, r.iparm(3));
+    Slot& slot = slot_to_invert(r);
+    std::optional<WholeMatrix> whole;
+    if (r.iparm(37) == 1 && is_symmetric(type)) whole.emplace(rows, is_complex(type));
     if (kept >= 0 && kept <= 2) {
-        Slot& slot = slot_to_invert(r);
         const Analysis& analysis = *handle_of(r.pt)->analysis;
         try {
             const InversionTimes times = inverse_entries(analysis, slot.factor, rows, Keep(kept), threads, r.a);
@@ -74,7 +75,7 @@ int invert(const Request& r)
             return int(failure.kind);
         }
     }
-    if (r.iparm(37) == 1 && is_symmetric(type)) widen_triangle(r.n, r.ia, r.ja, r.a, is_complex(type));
+    if (whole) whole->write(r.ia, r.ja, r.a);
     if (r.messages == 1) {
         print_seconds(is_symmetric(type) ? "[VEXTRAL]: Time inverse inversion           "
                                          : "[VEXTRAL]: Time selected inversion           ",
@@ -94,17 +95,19 @@ int add_or_explain(const Analysis& analysis, const Factor& factor, const SchurWi
     return 1;
 }
 
-void widen_triangle(int n, int* ia, int* ja, double* a, bool complex)
+WholeMatrix::WholeMatrix(const Rows& upper, bool complex)
+    : parts_(complex ? 2 : 1), both_(expand_triangle(upper)), upper_values_(std::size_t(upper.entries()) * parts_)
 {
-    const Rows upper{n, ia, ja, 1};
-    const int parts = complex ? 2 : 1;
-    const std::vector<double> values(a, a + std::size_t(upper.entries()) * parts);
-    const Arranged full = expand_triangle(upper);
+}
+
+void WholeMatrix::write(int* ia, int* ja, double* a)
+{
+    std::copy_n(a, upper_values_.size(), upper_values_.begin());
     const auto from_1 = [](int k) { return k + 1; };
-    std::transform(full.start.begin(), full.start.end(), ia, from_1);
-    std::transform(full.column.begin(), full.column.end(), ja, from_1);
-    for (std::size_t k = 0; k < full.source.size(); ++k)
-        std::copy_n(&values[std::size_t(full.source[k]) * parts], parts, a + k * parts);
+    std::transform(both_.start.begin(), both_.start.end(), ia, from_1);
+    std::transform(both_.column.begin(), both_.column.end(), ja, from_1);
+    for (std::size_t k = 0; k < both_.source.size(); ++k)
+        std::copy_n(&upper_values_[std::size_t(both_.source[k]) * parts_], parts_, a + k * parts_);
 }
 
 } // namespace vx

@@ -230,7 +230,7 @@ public:
 private:
     Problem& matrix() { return known_.matrix; }
     bool general() const { return type_ == 11 || type_ == 13; }
-    bool single() { return solver_.iparm(29) == 1 && (type_ == 1 || type_ == -2 || type_ == 11); }
+    bool single() const { return single_; }
     bool transposed() { return solver_.iparm(12) == 1 && type_ % 2 != 0; }
 
     void set(int number, int value)
@@ -264,6 +264,7 @@ private:
         sometimes(34, {0, 1});
         sometimes(53, {0, 1, 2, 3});
         sometimes(54, {0, 1, 5});
+        single_ = solver_.iparm(29) == 1 && (type_ == 1 || type_ == -2 || type_ == 11);
     }
 
     int call(int phase, Vector& b, Vector& x)
@@ -370,10 +371,11 @@ private:
     /// Results other than whole solutions.
     void compare_parts()
     {
-        switch (script_.below(4)) {
+        switch (script_.below(5)) {
         case 0: return compare_steps();
         case 1: return compare_marked();
         case 2: return compare_inverse();
+        case 3: return compare_numbers();
         default: return compare_changes();
         }
     }
@@ -488,6 +490,25 @@ private:
         if (solver_.iparm(36) == 1) solve(33, 2);
     }
 
+    /// Two matrices of one structure, and parameters that later calls may change without harm.
+    void compare_numbers()
+    {
+        solver_.maxfct = 2;
+        call(12);
+        const Problem first = matrix();
+        for (double& value : matrix().a) value *= -3;
+        if (type_ == 2 || type_ == 4) matrix() = first;
+        solver_.mnum = 2;
+        call(22);
+        for (const int frozen : {2, 5, 11, 13, 21, 24, 29, 30, 31, 38, 53, 54}) {
+            if (script_.below(4) == 0) set(frozen, script_.below(3));
+        }
+        solve(33, 1 + script_.below(3));
+        matrix() = first;
+        solver_.mnum = 1;
+        solve(33, 1 + script_.below(3));
+    }
+
     /// A new factor of which only a part has to be computed.
     void compare_changes()
     {
@@ -512,7 +533,7 @@ private:
     std::mt19937 random_;
     std::ostringstream text_;
     Known known_;
-    bool singular_ = false, wrong_ = false;
+    bool single_ = false, singular_ = false, wrong_ = false;
 };
 
 } // namespace
