@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdint>
 #include <numeric>
-#include <ranges>
 #include <unordered_map>
 #include <utility>
 
@@ -145,7 +144,7 @@ void QuotientGraph::eliminate_tips(int most_neighbours)
     if (most_neighbours == 0) return;
     for (int v = 0; v < n_; ++v) {
         const std::span<int> entries = list(v);
-        length_[v] -= int(std::ranges::remove_if(entries, [&](int u) { return state_[u] == State::gone; }).size());
+        length_[v] = int(std::remove_if(entries.begin(), entries.end(), [&](int u) { return state_[u] == State::gone; }) - entries.begin());
     }
 }
 
@@ -235,7 +234,8 @@ void QuotientGraph::find_reach(int v)
     absorbed_.clear();
     for (const int u : list(v))
         if (state_[u] != State::gone && mark(u)) (live(u) ? reach_ : absorbed_).push_back(u);
-    for (const int element : std::views::reverse(absorbed_)) {
+    for (std::size_t k = absorbed_.size(); k-- > 0;) {      // last to first
+        const int element = absorbed_[k];
         for (const int u : list(element))
             if (live(u) && mark(u)) reach_.push_back(u);
         state_[element] = State::gone;
