@@ -116,6 +116,12 @@ TEST(Driver, AReplacedPivotIsCountedAndRefined)
     s.iparm(8) = 0;
     ASSERT_EQ(s.call(33, p, b, x), 0);
     expect_near(x, {5, 3});
+    EXPECT_EQ(s.iparm(7), 2);
+    EXPECT_GT(s.dparm(34), 0);
+
+    ASSERT_EQ(s.call(22, p), 0);        // refines nothing
+    EXPECT_EQ(s.iparm(7), 0);
+    EXPECT_EQ(s.dparm(34), 0);
 }
 
 TEST(Driver, PairsOfPivotsWithTheSameNeighboursUseTheCallersValues)

@@ -58,6 +58,7 @@ TEST(Messages, EveryWrongArgumentHasItsNumber)
         {7, 11, [](Solver&, Problem& p) { p.n = -1; }, "[VEXTRAL] *** Input check: neqns_new -1"},
         {8, 22, [](Solver&, Problem& p) { --p.ia.back(); },
          "[VEXTRAL] *** Input check: ia(neqns+1)_new 20 _old 21 are incompatible"},
+        {8, 11, [](Solver&, Problem& p) { p.ia.back() = 9; }, "[VEXTRAL] *** Input check: ia(neqns+1)_new 8 _old 0 are incompatible"},
         {10, 13, [](Solver& s, Problem&) { s.iparm(6) = 2; }, "[VEXTRAL] *** Input check: iparam(6) 2 (out of bounds)"},
         {11, 11, [](Solver& s, Problem&) { s.iparm(2) = 5; }, "[VEXTRAL] *** Input check: preprocessing 5 (out of bounds)"},
         {15, 11, [](Solver&, Problem& p) { p.type = 7; }, "[VEXTRAL] *** Input check: matrix_type_new 7 (out of bounds)"},

@@ -4,6 +4,8 @@
 
 #include <fstream>
 
+#include <omp.h>
+
 #include "support/solver.h"
 #include "vextral.h"
 
@@ -64,6 +66,32 @@ TEST(Options, ThreadsSetTheWidthOfSupernodes)
         s.iparm(30) = c.wanted;
         ASSERT_EQ(s.call(11, p), 0);
         EXPECT_EQ(s.iparm(18), c.entries);
+    }
+}
+
+TEST(Options, WithoutAWishThreadsAreThoseThatARegionGets)
+{
+    Solver s(2, 0);
+    Problem p = grid(2, 3, 3, 1, 5);
+    const int levels = omp_get_max_active_levels();
+    omp_set_max_active_levels(0);       // as inside a parallel region of the caller
+    ASSERT_EQ(s.call(11, p), 0);
+    omp_set_max_active_levels(levels);
+    EXPECT_EQ(s.iparm(3), 1);
+}
+
+TEST(Options, FactorizationsInPartsAreReturnedAsAccepted)
+{
+    const struct { int threads, kind, parts, kind_after, parts_after; } cases[] = {
+        {2, 1, 3, 2, 3}, {2, 2, 3, 2, 3}, {2, 0, 3, 0, 1}, {1, 1, 1, 0, 1}, {1, 1, 3, 2, 3}};
+    for (const auto& c : cases) {
+        Solver s(2, c.threads);
+        Problem p = grid(2, 3, 3, 1, 5);
+        s.iparm(51) = c.kind;
+        s.iparm(52) = c.parts;
+        ASSERT_EQ(s.call(11, p), 0);
+        EXPECT_EQ(s.iparm(51), c.kind_after);
+        EXPECT_EQ(s.iparm(52), c.parts_after);
     }
 }
 

@@ -13,6 +13,7 @@
 #include "api/request.h"
 #include "api/summary.h"
 #include "base/text.h"
+#include "base/threads.h"
 #include "base/timer.h"
 #include "solve/diagonal.h"
 
@@ -50,7 +51,7 @@ int solve_diagonal(const Request& r)
     if (!transposed) r.iparm(12) = -1;
     for (const int k : {15, 16, 17, 20}) r.iparm(k) = 0;
     r.iparm(18) = r.n;
-    r.iparm(19) = 0;
+    r.iparm(19) = r.n / 1000000;
     if (r.phase == 11) return 0;
 
     const DiagonalCheck check = check_diagonal(r.matrix());
@@ -107,6 +108,7 @@ private:
     void solve();
     void iterate(const IterationMode& mode, bool old_factor);
     std::shared_ptr<const Scaling> scaling() const;
+    void return_parts() const;
     void return_size() const;
     void return_memory() const;
     void clear_memory() const { std::fill_n(&r_.iparm(15), 3, 0); }
@@ -129,8 +131,8 @@ void Call::run()
     if (r_.analyses() && r_.iparm(1) == 0) write_automatic_defaults(r_.type, r_.iparm);
     if (r_.phase == 33 && handle_ && !handle_->has_factor(r_.number)) r_.phase = 23;
     check_input(r_, handle_);
-    if (r_.iparm(3) < 1) r_.iparm(3) = omp_get_max_threads();
-    if (r_.iparm(51) == 0) r_.iparm(52) = 1;
+    return_parts();
+    if (r_.iparm(3) < 1) r_.iparm(3) = granted_threads();
 
     if (r_.analyses()) analyse();
     if (r_.phase != 33) ++r_.pt[0];
@@ -182,7 +184,8 @@ void Call::factorize()
     const Analysis& analysis = *handle_->analysis;
     Slot& slot = handle_->slots[r_.number];
     if (!slot.factor || slot.factor.use_count() > 1) slot.factor = std::make_shared<Factor>();
-    r_.iparm(20) = 0;
+    r_.iparm(7) = r_.iparm(20) = 0;
+    r_.dparm(34) = 0;
 
     const double start = wall_seconds();
     vx::factorize({.analysis = analysis,
@@ -244,6 +247,15 @@ std::shared_ptr<const Scaling> Call::scaling() const
     return scaling;
 }
 
+/// A factorization in parts is accepted and told like one, but the factor is always made as a whole.
+void Call::return_parts() const
+{
+    int &kind = r_.iparm(51), &parts = r_.iparm(52);
+    if (r_.iparm(1) == 1 && r_.iparm(3) == 1 && parts == 1) kind = 0;
+    else if (r_.iparm(1) == 1 && kind == 1) kind = 2;
+    if (kind == 0) parts = 1;
+}
+
 void Call::return_size() const
 {
     const std::int64_t values = handle_->analysis->fill_in();
@@ -277,8 +289,8 @@ void Call::return_memory() const
 void Call::print_summary() const
 {
     if (r_.messages == 0 || omp_get_thread_num() != 0) return;
-    if (r_.phase == 0) return print_release(released_);
     if (!handle_ || r_.phase < 0) return;
+    if (r_.phase == 0) return print_release(released_);
     Times times = times_;
     times.total = wall_seconds() - start_;
     vx::print_summary(r_, *handle_, times);

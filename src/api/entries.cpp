@@ -60,5 +60,9 @@ EXPORT void vextral_ipopt_newinterface(void) {}
 
 TYPED_SPELLINGS(vextralinit, VEXTRALINIT)
 TYPED_SPELLINGS(vextral, VEXTRAL)
+ALIAS(vextralinit_f_, vextralinit)
+ALIAS(vextral_f_, vextral)
 MORE_SPELLINGS(vextral_exist_parallel, VEXTRAL_EXIST_PARALLEL, vextral_exist_parallel)
+ALIAS(vextral_exist_parallel_f_, vextral_exist_parallel)
 MORE_SPELLINGS(vextral_ipopt_newinterface, VEXTRAL_IPOPT_NEWINTERFACE, vextral_ipopt_newinterface)
+ALIAS(vextral_ipopt_newinterface_f_, vextral_ipopt_newinterface)

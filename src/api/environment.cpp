@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include "api/export.h"
+#include "base/threads.h"
 #include "vextral_services.h"
 
 extern "C" {
@@ -24,7 +25,7 @@ EXPORT void get_proc_vextral_(int* threads)
 {
     const char* wanted = std::getenv("OMP_NUM_THREADS");
     *threads = wanted ? std::atoi(wanted) : 0;
-    if (*threads < 1) *threads = omp_get_max_threads();
+    if (*threads < 1) *threads = vx::granted_threads();
     std::printf("Using %d CPUS for the factorization \n ", *threads);
 }
 

@@ -141,7 +141,12 @@ EXPORT void vextral_get_factor_narvo(void* pt, int mnum, int* nsuper, const doub
 } // extern "C"
 
 TYPED_SPELLINGS(vextral_get_schur, VEXTRAL_GET_SCHUR)
+ALIAS(vextral_get_schurcomp_, vextral_get_schur)
 TYPED_SPELLINGS(vextral_add_schur, VEXTRAL_ADD_SCHUR)
+ALIAS(vextral_add_schurcomp_, vextral_add_schur)
 MORE_SPELLINGS(vextral_get_factor_csc, VEXTRAL_GET_FACTOR_CSC, vextral_get_factor_csc)
+ALIAS(vextral_get_factor_csc1, vextral_get_factor_csc)
 MORE_SPELLINGS(vextral_get_inverse_factor_csc, VEXTRAL_GET_INVERSE_FACTOR_CSC, vextral_get_inverse_factor_csc)
+ALIAS(vextral_get_inverse_factor_csc1, vextral_get_inverse_factor_csc)
 MORE_SPELLINGS(vextral_perm, VEXTRAL_PERM, vextral_perm)
+ALIAS(vextralperm1, vextral_perm)

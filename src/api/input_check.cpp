@@ -34,7 +34,7 @@ void check_input(const Request& r, const Handle* handle)
 {
     const Analysis* stored = handle ? handle->analysis.get() : nullptr;
     const int slots = handle ? handle->room : r.factors;
-    refuse_if(r.phase < 1 || r.phase > 33, 1, "[VEXTRAL ]*** Input check: ido_new %d (out of bounds)", r.phase);
+    refuse_if(r.phase < 10 || r.phase > 33, 1, "[VEXTRAL ]*** Input check: ido_new %d (out of bounds)", r.phase);
     refuse_if(r.factors > slots, 2, "[VEXTRAL] *** Input check: max_fac_store_new %d _old %d are incompatible", r.factors, slots);
     refuse_if(r.number > r.factors, 3, "[VEXTRAL] *** Input check: max_fac_store_in %d matrix_number_in %d", r.factors, r.number);
     refuse_if(r.number < 1 && r.phase != 11, 4, "[VEXTRAL] *** Input check: matrix_number_new %d ido %d are incompatible",
@@ -48,9 +48,9 @@ void check_input(const Request& r, const Handle* handle)
     refuse_if(r.n < 1, 7, "[VEXTRAL] *** Input check: neqns_new %d", r.n);
 
     if (r.phase != 33) {        // solves alone need no matrix
-        const int entries = r.matrix().rows.entries(), before = stored ? stored->entries : entries;
-        refuse_if(entries < r.n || entries != before, 8, "[VEXTRAL] *** Input check: ia(neqns+1)_new %d _old %d are incompatible",
-                  entries, before);
+        const int entries = r.matrix().rows.entries(), before = stored ? stored->entries : 0;
+        refuse_if(entries < r.n || (stored && entries != before), 8,
+                  "[VEXTRAL] *** Input check: ia(neqns+1)_new %d _old %d are incompatible", entries, before);
     }
     check_parameters(r);
     refuse_if(r.phase != 11 && !r.factorizes() && r.phase != 33, 20, "*** wrong controlstep parameter ido %d", r.phase);

@@ -14,6 +14,16 @@ namespace vx {
 /// The threads that a region may use: those planned by the analysis, if the caller's OpenMP settings still grant them.
 inline int team_size(int planned) { return std::max(1, std::min(planned, omp_get_max_threads())); }
 
+/// The threads that a parallel region gets here: fewer inside another one or under a limit.
+inline int granted_threads()
+{
+    int threads = 1;
+    #pragma omp parallel
+    #pragma omp single
+    threads = omp_get_num_threads();
+    return threads;
+}
+
 /// While this object lives, BLAS called by the current thread works on that thread alone. Outside a parallel region the BLAS
 /// would spread even tiny products over all cores. Needed in every thread of a region too: a region of one thread does not
 /// count as parallel. The setting belongs to the thread; the rest of the process does not notice.
