@@ -105,7 +105,9 @@ TEST(Messages, AMatrixThatIsNotPositiveDefiniteIsNamed)
     s.msglvl = 1;
     const Said said = listen([&] { return s.call(12, p); });
     EXPECT_EQ(said.error, -4);
-    EXPECT_NE(said.errors.find("[VEXTRAL] *** error vextral: zero or neg. pivot, A not spd\n"), std::string::npos);
+    EXPECT_EQ(said.errors, "[VEXTRAL] *** error VEXTRAL  (numerical_factorization ) error_num= -1\n"
+                           "[VEXTRAL] *** error vextral: zero or neg. pivot, A not spd\n"
+                           "\n================  VEXTRAL: solving a symm. posit. def. system  ================\n");
 }
 
 TEST(Messages, TheSummaryTellsWhatWasDone)

@@ -88,7 +88,9 @@ int report_failure(const Request& request, const Failure& failure)
     if (request.messages == 0) return failure.kind == ErrorClass::input ? int(ErrorClass::internal) : int(failure.kind);
 
     const auto print = [](const std::string& text) { std::fprintf(stderr, "%s%s", text.c_str(), text.empty() ? "" : "\n"); };
-    const std::string own = failure.what();
+    // What is wrong with a pivot has been said where only positive ones will do.
+    const bool said = failure.kind == ErrorClass::numerical && failure.detail == -1 && is_positive(MatrixType(request.type));
+    const std::string own = said ? "" : failure.what();
     const bool complete = own.empty() || own[0] == '[' || own[0] == '*';
     std::fprintf(stderr, "[VEXTRAL] *** error VEXTRAL  (%s) error_num= %d\n", name_of(failure.kind), failure.detail);
     print(explain(request, failure));
