@@ -273,6 +273,15 @@ TEST(GraphOrderings, PartitionsObeyWeights)
                                  defaults, &cut, part.data());
     EXPECT_EQ(cut, 1);
     EXPECT_EQ(std::ranges::count(part, part[0]), 1);
+
+    const int edges = 1;
+    ++edge_weight[0];
+    METIS41VEXTRAL_PartGraphKway(&path.n, path.start.data(), path.index.data(), nullptr, edge_weight.data(), &edges, &base, &two,
+                                 defaults, &cut, part.data());
+    EXPECT_EQ(cut, -1) << "an edge with two weights";
+    const std::vector<int> start{0, 1, 1}, neighbour{1};
+    METIS41VEXTRAL_PartGraphKway(&two, start.data(), neighbour.data(), nullptr, nullptr, &base, &base, &two, defaults, &cut, part.data());
+    EXPECT_EQ(cut, -1) << "an edge with one end";
 }
 
 TEST(GraphOrderings, MinimumDegree)

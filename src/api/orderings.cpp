@@ -20,6 +20,7 @@
 #include "order/minimum_degree.h"
 #include "order/reduce.h"
 #include "sparse/adjacency.h"
+#include "sparse/arrange.h"
 #include "vextral_services.h"
 
 using vx::Ordering, vx::Pattern, vx::Plan, vx::Range, vx::Rows;
@@ -43,6 +44,16 @@ Pattern checked(const Rows& rows)
 {
     check_pattern(rows, false);
     return adjacency(rows);
+}
+
+/// METIS writes to places that do not exist when an edge is missing at one of its ends or weighs something else there.
+void check_edges(const Rows& graph, const int* weight)
+{
+    const vx::Arranged columns = transpose(graph, graph.n), rows = transpose(columns, graph.n);
+    const auto same_weight = [&](std::size_t k) { return weight[columns.source[k]] == weight[columns.source[rows.source[k]]]; };
+    bool symmetric = columns.start == rows.start && columns.column == rows.column;
+    for (std::size_t k = 0; weight && symmetric && k < rows.source.size(); ++k) symmetric = same_weight(k);
+    if (!symmetric) throw vx::Failure(vx::ErrorClass::ordering, 0, "the graph is not symmetric");
 }
 
 Ordering dissect(const Rows& rows, const int* options, int domains, bool parallel = false)
@@ -92,6 +103,7 @@ std::vector<char> outside(const std::vector<Range>& parts, int n)
 
 void keep_order(int n, int base, int* perm, int* iperm)
 {
+    n = std::max(n, 0);
     std::iota(perm, perm + n, base);
     std::iota(iperm, iperm + n, base);
 }
@@ -238,8 +250,10 @@ EXPORT void METIS41VEXTRAL_PartGraphKway(const int* nvtxs, const int* xadj, cons
     *edgecut = -1;
     succeeds([&] {
         const Rows graph{*nvtxs, xadj, adjncy, *numflag};
+        const int* const edge_weight = *wgtflag & 1 ? adjwgt : nullptr;
         check_pattern(graph, false);
-        const vx::Partition found = vx::partition(graph, *nparts, *wgtflag & 2 ? vwgt : nullptr, *wgtflag & 1 ? adjwgt : nullptr);
+        check_edges(graph, edge_weight);
+        const vx::Partition found = vx::partition(graph, *nparts, *wgtflag & 2 ? vwgt : nullptr, edge_weight);
         std::ranges::transform(found.part, part, [&](int p) { return p + *numflag; });
         *edgecut = found.cut;
     });

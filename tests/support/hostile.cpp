@@ -8,6 +8,7 @@
 
 #include "support/script.h"
 #include "vextral.h"
+#include "vextral_services.h"
 
 namespace vx::test {
 
@@ -85,6 +86,7 @@ public:
         case 1: return read_schur();
         case 2: return copy();
         case 3: return check();
+        case 4: return order();
         default: return solve();
         }
     }
@@ -186,6 +188,24 @@ private:
         double norm_b, norm_r;
         vextral_residual(&call_.type, &call_.n, call_.a.data(), call_.ia.data(), call_.ja.data(), call_.b.data(), call_.x.data(),
                          y.data(), &norm_b, &norm_r);
+    }
+
+    /// The pattern as a graph, which it may not be.
+    void order()
+    {
+        const int one = 1, options[8] = {};
+        std::vector<int> perm = indices(), iperm = indices(), ranges = indices();
+        int parts = 1 + script_.below(16), domains = 0, status = 0, marks = script_.below(4);
+        METIS41VEXTRAL_NodeND_vextral(&call_.n, call_.ia.data(), call_.ja.data(), &one, options, perm.data(), iperm.data(), &parts,
+                                      ranges.data(), &domains, &status, &marks);
+        std::vector<int> metis(40);
+        METIS51VEXTRAL_SetDefaultOptions(metis.data());
+        METIS51VEXTRAL_NodeND_vextral(&call_.n, call_.ia.data(), call_.ja.data(), nullptr, metis.data(), perm.data(), iperm.data(),
+                                      &parts, ranges.data(), &domains, &status, &marks);
+        METIS41VEXTRAL_PartGraphKway(&call_.n, call_.ia.data(), call_.ja.data(), nullptr, nullptr, &quiet_, &one, &parts, options,
+                                     &domains, perm.data());
+        const std::vector<int> start(call_.ia.size()), none(1);
+        METIS41VEXTRAL_ddecomp_(&call_.n, start.data(), none.data(), &parts, perm.data(), iperm.data(), ranges.data(), &domains);
     }
 
     Script& script_;
