@@ -51,6 +51,14 @@ void pvsxyry_(const int *n, const double *x, double *y);                        
 double pdscap1_(const int *n, const double *x, const double *y);                /* sum of x(i) y(i) */
 double pvnorm2_(const int *n, const double *x);                                 /* sum of x(i)^2 */
 
+/* Complex values, none of them conjugated. */
+typedef struct vextral_complex { double re, im; } vextral_complex;              /* as Fortran functions return them */
+void cclrr_(const int *n, double *x);                                           /* x := 0 */
+void cmovxy_(const int *n, const double *x, double *y);                         /* y := x */
+vextral_complex zscap1_(const int *n, const double *x, const double *y);        /* sum of x(i) y(i) */
+double cnorm2_(const int *n, const double *x);                                  /* sum of |x(i)|^2 */
+void realvextral_(const double *z, double *re);
+
 /* Between a solution and its copy in the precision of the residual, which is double as well. The c_ routines count complex
  * values. */
 void conv8_16_(const int *n, const double *x, double *y);                       /* y := x */
@@ -125,8 +133,7 @@ void dgetci_vextral_(const int *n, double *a, const int *lda, const int *ipiv, c
 void zgetci_vextral_(const int *n, double *a, const int *lda, const int *ipiv, const int *jpiv, double *work, const int *lwork,
                      int *info);
 
-/* The sum of x(i) y(i) for n complex values, as Fortran functions return it. */
-typedef struct vextral_complex { double re, im; } vextral_complex;
+/* The sum of x(i) y(i) for n complex values. */
 vextral_complex zdotu_vextral_(const int *n, const double *x, const int *incx, const double *y, const int *incy);
 
 /* P A Q = L U for the first n of the m rows of a, which are finished together with the other rows and with b, the m-n columns
@@ -411,6 +418,7 @@ void kgtransp_str_ia_vextral_(const int *n, const void *entries, const int *star
 void connected_sets_fc_(const int *n, const int *ia, const int *ja, int *mark, int *queue, int *sets, int *sizes, int *starts,
                         int *largest, int *largest_size, int *largest_start, int *longest_row, int *status);
 void maxnorm_a_(const int *n, const void *unused, const int *ia, const int *ja, const double *a, double *norm); /* off the diagonal */
+void c_maxnorm_a_(const int *n, const void *unused, const int *ia, const int *ja, const double *a, double *norm);
 
 /* ---- Residual of real and of complex matrices ----------------------------------------------------------------------------
  * As vextral_residual in vextral.h, but with the last two arguments exchanged. */
@@ -442,6 +450,58 @@ void amuxy_res_vextral_(const int *itrans, const int *n, const int *nrhs, const 
                         const double *a, const double *x, double *r, double *work, const double *b, double *w, double *s);
 void c_amuxy_res_vextral_(const int *itrans, const int *n, const int *nrhs, const int *mtype, const int *mvctl, const int *ia, const int *ja,
                           const double *a, const double *x, double *r, double *work, const double *b, double *w, double *s);
+
+/* ---- Iterations with an approximate inverse M of A, a step at a time -----------------------------------------------------
+ *
+ * All work on nrhs columns of n values.
+ * Conjugate gradients squared: r = M (b - A x) at first, shadow a copy of it, s seven scalars for each column. cgs_i starts. A step
+ * is cgs_a, v = M A p, cgs_b, and r = r - M A v, where v is now what x has gained. status: 0, or 1 to 4 when a column broke down.
+ * Columns with r = 0 are left alone. */
+#define VEXTRAL_SQUARED_STEP(name)                                                                                              \
+    void name(const int *nrhs, const int *n, const double *r, double *x, double *q, double *p, double *v, const double *shadow, \
+              int *status, int *steps, double *s)
+VEXTRAL_SQUARED_STEP(cgs_i_);
+VEXTRAL_SQUARED_STEP(cgs_a_);
+VEXTRAL_SQUARED_STEP(cgs_b_);
+VEXTRAL_SQUARED_STEP(c_cgs_i_);
+VEXTRAL_SQUARED_STEP(c_cgs_a_);
+VEXTRAL_SQUARED_STEP(c_cgs_b_);
+#undef VEXTRAL_SQUARED_STEP
+
+/* Conjugate gradients: r = b - A x, p and rho 0 at first. A step is w = M r, cgstep1, w = A p, cgstep2. rho: a value for each column;
+ * scal returns the last factor. flag becomes -1, and rho, r and p 0, when a direction has no curvature. eps: the precision. Not for
+ * complex values: c_cgstep1 only sets flag to -1, c_cgstep2 is cgstep2. */
+#define VEXTRAL_STEP(name)                                                                                                      \
+    void name(const int *nrhs, const int *n, int *flag, double *rho, double *scal, double *x, double *r, const double *w,       \
+              double *p, const double *eps)
+VEXTRAL_STEP(cgstep1_);
+VEXTRAL_STEP(cgstep2_);
+VEXTRAL_STEP(c_cgstep1_);
+VEXTRAL_STEP(c_cgstep2_);
+#undef VEXTRAL_STEP
+
+/* ---- Between the order of a caller and that of a factor -------------------------------------------------------------------
+ *
+ * perm(k): the equation at position k; with imatch > 0 the factors s(i) of columns and s(n+i) of rows, and for the types 11 and 13 q(i),
+ * the row matched to column i. islvmd: the step of the solve as iparm(26); between two steps vectors stay in the order of the factor.
+ * ipartl 2: only the last m positions take part, and equation i is row i - npskip(i) of b. */
+
+/* x := b in the order of the factor */
+#define VEXTRAL_GATHER(name)                                                                                                    \
+    void name(const int *itrans, const int *threads, const int *n, const int *mtype, const int *nrhs, double *x, const double *b, \
+              const int *perm, const int *q, const double *s, const int *imatch, const int *islvmd, const int *m,               \
+              const int *npskip, const int *ipartl)
+/* x back to the order of the caller: into b when iovwb is 1, in place when it is 0. work: room for a column. */
+#define VEXTRAL_SCATTER(name)                                                                                                   \
+    void name(const int *itrans, const int *iovwb, const int *threads, const int *n, const int *mtype, const int *nrhs, double *x, \
+              double *b, double *work, const int *perm, const double *s, const int *q, const int *ncolw, const int *imatch,     \
+              const int *islvmd, const int *m, const int *npskip, const int *unused, const int *ipartl)
+VEXTRAL_GATHER(psol_fwgath_vextral_);
+VEXTRAL_GATHER(c_psol_fwgath_vextral_);
+VEXTRAL_SCATTER(psol_bwscat_vextral_);
+VEXTRAL_SCATTER(c_psol_bwscat_vextral_);
+#undef VEXTRAL_GATHER
+#undef VEXTRAL_SCATTER
 
 /* ---- Between both precisions ---------------------------------------------------------------------------------------------- */
 

@@ -138,7 +138,7 @@ TEST_F(Inverse, KeepsFactorWhenAsked)
             Problem again = a;
             if (storage == 0) {
                 EXPECT_NE(solver.call(33, again, b, x), 0);
-                EXPECT_NE(solver.call(-22, again), 0);
+                EXPECT_EQ(solver.call(-22, again), -1);
                 ASSERT_EQ(solver.call(22, again), 0);
             }
             ASSERT_EQ(solver.call(33, again, b, x), 0);
@@ -214,10 +214,10 @@ TEST_F(Inverse, RefusesWhatItCannotDo)
 {
     Problem p = triple();
     Solver solver(-2);
-    EXPECT_NE(solver.call(-22, p), 0) << "no factor";
+    EXPECT_EQ(solver.call(-22, p), -1) << "no factor";
     ASSERT_EQ(solver.call(12, p), 0);
     Problem other = small(-2, 3, {4, 2, 1, 2, 9, 4, 1, 4, 6});
-    EXPECT_NE(solver.call(-22, other), 0) << "another matrix";
+    EXPECT_EQ(solver.call(-22, other), -1) << "another matrix";
     solver.iparm(36) = 3;
     EXPECT_EQ(solver.call(-22, p), 0);
     EXPECT_EQ(p.a, triple().a);
@@ -316,7 +316,7 @@ TEST(SchurComplement, OfPathHasGaps)
                       nullptr, &error);
     EXPECT_EQ(error, 1);
     EXPECT_EQ(m, Values(16, 7));
-    EXPECT_NE(solver.call(-22, p), 0) << "S is no factor";
+    EXPECT_EQ(solver.call(-22, p), -1) << "S is no factor";
 }
 
 /// Upper triangle rows (2, 1+i, 2), (5, i), (4); the last two equations stay.

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "api/export.h"
+#include "api/values.h"
 #include "symbolic/structure.h"
 #include "vextral_services.h"
 
@@ -53,6 +54,15 @@ UpdateSize update_size(const vx::Analysis& a, int target, const vx::Source& sour
     const auto place = [&](int row) { return std::lower_bound(to.begin(), to.end(), row) - to.begin(); };
     const bool spread = rows <= place(from.back()) - place(from[source.first]);
     return {block, block + (spread ? source.count * rows : 0)};
+}
+
+template <class T> double largest_off_diagonal(int n, const int* ia, const int* ja, const T* a)
+{
+    double largest = 0;
+    for (int i = 1; i <= n; ++i)
+        for (int k = ia[i - 1] - 1; k < ia[i] - 1; ++k)
+            if (ja[k] != i && std::abs(a[k]) > largest) largest = std::abs(a[k]);
+    return largest;
 }
 
 /// Without memory the results stay what they were set to before.
@@ -231,10 +241,12 @@ EXPORT void connected_sets_fc_(const int* n, const int* ia, const int* ja, int* 
 
 EXPORT void maxnorm_a_(const int* n, const void*, const int* ia, const int* ja, const double* a, double* norm)
 {
-    *norm = 0;
-    for (int i = 1; i <= *n; ++i)
-        for (int k = ia[i - 1]; k < ia[i]; ++k)
-            if (ja[k - 1] != i && std::abs(a[k - 1]) > *norm) *norm = std::abs(a[k - 1]);
+    *norm = largest_off_diagonal(*n, ia, ja, a);
+}
+
+EXPORT void c_maxnorm_a_(const int* n, const void*, const int* ia, const int* ja, const double* a, double* norm)
+{
+    *norm = largest_off_diagonal(*n, ia, ja, vx::complex(a));
 }
 
 EXPORT void kgiqsort_vextral_(const int* len, int* keys, int* companions, int* work1, int* work2)

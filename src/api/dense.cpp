@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "api/export.h"
+#include "api/values.h"
 #include "dense/complete_lu.h"
 #include "dense/diagonal_lu.h"
 #include "dense/ldl_solve.h"
@@ -15,9 +16,6 @@ namespace {
 
 /// What callers have in place of T.
 template <class T> using Part = Real<T>;
-
-template <class T> T* values(Part<T>* x) { return reinterpret_cast<T*>(x); }
-template <class T> const T* values(const Part<T>* x) { return reinterpret_cast<const T*>(x); }
 
 struct Check { bool illegal; int position; };
 

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "api/export.h"
+#include "api/values.h"
 #include "base/field.h"
 #include "vextral_services.h"
 
@@ -34,9 +35,6 @@ void subtract(int rows, int columns, const int* row, const int* column, const T*
         for (int i = 0; i < rows; ++i) last[-std::ptrdiff_t(index[row[i] - 1])] -= x[i] * f;
     }
 }
-
-const Complex* complex(const double* x) { return reinterpret_cast<const Complex*>(x); }
-Complex* complex(double* x) { return reinterpret_cast<Complex*>(x); }
 
 } // namespace
 

@@ -85,7 +85,8 @@ int report_failure(const Request& request, const Failure& failure)
         std::fflush(stdout);
         return int(failure.kind);
     }
-    if (request.messages == 0) return failure.kind == ErrorClass::input ? int(ErrorClass::internal) : int(failure.kind);
+    const bool hidden = failure.kind == ErrorClass::input && request.phase >= 0;
+    if (request.messages == 0) return int(hidden ? ErrorClass::internal : failure.kind);
 
     const auto print = [](const std::string& text) { std::fprintf(stderr, "%s%s", text.c_str(), text.empty() ? "" : "\n"); };
     // What is wrong with a pivot has been said where only positive ones will do.

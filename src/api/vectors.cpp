@@ -1,9 +1,8 @@
 // Vector operations as services of their own.
 
-#include "base/vector.h"
-
 #include "api/export.h"
-#include "base/field.h"
+#include "api/values.h"
+#include "solve/krylov_steps.h"
 #include "vextral_services.h"
 
 namespace vx {
@@ -25,9 +24,6 @@ template <class T> double add(std::int64_t n, const T* step, T* x)
     for_each_index(n, [=](std::int64_t i) { x[i] += step[i]; });
     return sum(n, [=](std::int64_t i) { return std::abs(step[i]); });
 }
-
-const Complex* complex(const double* x) { return reinterpret_cast<const Complex*>(x); }
-Complex* complex(double* x) { return reinterpret_cast<Complex*>(x); }
 
 } // namespace
 
@@ -76,7 +72,16 @@ EXPORT double pdscap1_(const int* n, const double* x, const double* y)
 
 EXPORT double pvnorm2_(const int* n, const double* x) { return pdscap1_(n, x, x); }
 
-EXPORT void c_conv16_32_(const int* n, const double* x, double* y) { vx::copy(*n, vx::complex(x), vx::complex(y)); }
+EXPORT void cclrr_(const int* n, double* x) { vx::clear(*n, vx::complex(x)); }
+EXPORT void cmovxy_(const int* n, const double* x, double* y) { vx::copy(*n, vx::complex(x), vx::complex(y)); }
+EXPORT double cnorm2_(const int* n, const double* x) { return vx::square_norm(*n, vx::complex(x)); }
+EXPORT void realvextral_(const double* z, double* re) { *re = *z; }
+EXPORT vextral_complex zscap1_(const int* n, const double* x, const double* y)
+{
+    const vx::Complex product = vx::dot(*n, vx::complex(x), vx::complex(y));
+    return {product.real(), product.imag()};
+}
+
 EXPORT void sum8_16_(const int* n, const double* dx, double* x, double* sum) { *sum = vx::add(*n, dx, x); }
 EXPORT void c_sum16_32_(const int* n, const double* dx, double* x, double* sum)
 {
@@ -87,4 +92,5 @@ EXPORT void c_sum16_32_(const int* n, const double* dx, double* x, double* sum)
 
 ALIAS(conv8_16_, pvmovxy_)
 ALIAS(conv16_8_, pvmovxy_)
-ALIAS(c_conv32_16_, c_conv16_32_)
+ALIAS(c_conv16_32_, cmovxy_)
+ALIAS(c_conv32_16_, cmovxy_)

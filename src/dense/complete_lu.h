@@ -100,7 +100,9 @@ template <class T> int complete_lu(Block<T> a, int* row_pivot, int* column_pivot
         if (best.column > 0) swap_columns(a, k, k + best.column);
         row_pivot[k] = k + best.row + 1;
         column_pivot[k] = k + best.column + 1;
-        if (std::abs(a(k, k)) <= tiny.threshold) {
+        const auto size = std::abs(a(k, k));
+        const bool kept = is_complex_value<T> && k == n - 1 && size != 0 && size == tiny.threshold;    // as LAPACK does
+        if (size <= tiny.threshold && !kept) {
             a(k, k) = tiny.replacement(a(k, k));
             ++replaced;
         }

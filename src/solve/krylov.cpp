@@ -6,28 +6,12 @@
 #include <vector>
 
 #include "base/buffer.h"
-#include "base/field.h"
 #include "base/text.h"
-#include "base/vector.h"
+#include "solve/krylov_steps.h"
 
 namespace vx {
 
 namespace {
-
-/// Σ x·y; complex values are not conjugated.
-template <class T> T dot(std::int64_t n, const T* x, const T* y)
-{
-    const auto term = [=](std::int64_t i) { return x[i] * y[i]; };
-    if constexpr (is_complex_value<T>)
-        return {sum(n, [=](std::int64_t i) { return term(i).real(); }), sum(n, [=](std::int64_t i) { return term(i).imag(); })};
-    else
-        return sum(n, term);
-}
-
-template <class T> double square_norm(std::int64_t n, const T* x)
-{
-    return sum(n, [=](std::int64_t i) { return std::norm(x[i]); });
-}
 
 /// The larger one; a NaN stays.
 double worse(double x, double y) { return y <= x ? x : y; }
@@ -49,7 +33,8 @@ private:
     struct Column {
         double scale = 0;       // ‖x‖² of the first solution
         bool done = false;
-        T rho = 0, beta = 0;
+        T rho = 0;              // of conjugate gradients
+        SquaredStep<T> squared;
     };
     struct Block : Buffer<T> {
         explicit Block(const Iteration& i) : Buffer<T>(std::size_t(i.n_) * i.columns_.size()) {}
@@ -117,46 +102,22 @@ private:
     double best_ = std::numeric_limits<double>::max();
 };
 
-/// rho = r·shadow, p := r + beta · (beta · p + 2q)
 template <class T> int Iteration<T>::choose_direction(int step, const Block& r, const Block& shadow, const Block& q, Block& p)
 {
     int status = 0;
     for_each_open([&](Column& c, std::int64_t at) {
         if (status != 0) return;
-        const T previous = step == 1 ? T(1) : c.rho;
-        c.rho = dot(n_, &r[at], &shadow[at]);
-        if (c.rho == T(0) && square_norm(n_, &r[at]) == 0) {
-            c.done = true;
-            return;
-        }
-        c.beta = c.rho / previous;
-        if (step > 1 && !(std::abs(c.rho) <= 1e15 * std::abs(previous))) status = 1;
-        else if (c.rho == T(0) || (step > 1 && std::abs(c.beta) < 1e-45)) status = 2;
-        else
-            for_each_index(n_, [=, beta = c.beta, r = &r[at], q = &q[at], p = &p[at]](std::int64_t i) {
-                p[i] = r[i] + beta * (beta * p[i] + T(2) * q[i]);
-            });
+        status = c.squared.choose_direction(step == 1, n_, &r[at], &shadow[at], &q[at], &p[at]);
+        c.done = status == 0 && c.squared.rho == T(0);
     });
     return status;
 }
 
-/// alpha = rho / v·shadow, u = r + beta · q, q := u - alpha · v, and the correction v := alpha · (u + q) is added to x.
 template <class T> int Iteration<T>::correct(int step, const Block& r, const Block& shadow, Block& q, Block& v)
 {
     int status = 0;
     for_each_open([&](Column& c, std::int64_t at) {
-        if (status != 0) return;
-        const T sigma = dot(n_, &v[at], &shadow[at]), alpha = c.rho / sigma;
-        const bool tiny = step > 1 && std::abs(c.rho) > 1e15 * std::abs(sigma);
-        if (tiny || sigma == T(0) || !std::isfinite(std::abs(alpha))) status = 3;
-        else if (step > 1 && std::abs(alpha) < 1e-10) status = 4;
-        else
-            for_each_index(n_, [=, beta = c.beta, r = &r[at], q = &q[at], v = &v[at], x = x_ + at](std::int64_t i) {
-                const T u = r[i] + beta * q[i];
-                q[i] = u - alpha * v[i];
-                v[i] = alpha * (u + q[i]);
-                x[i] += v[i];
-            });
+        if (status == 0) status = c.squared.correct(step == 1, n_, &r[at], &shadow[at], &q[at], &v[at], x_ + at);
     });
     return status;
 }
@@ -206,6 +167,7 @@ template <class T> KrylovResult Iteration<T>::squared()
 
 template <class T> KrylovResult Iteration<T>::conjugate()
 {
+    constexpr double epsilon = std::numeric_limits<double>::epsilon();
     Block r(*this), p(*this), z(*this);
     residual(r);
     for_each_index(start(int(columns_.size())), [p = p.data()](std::int64_t i) { p[i] = 0; });
@@ -222,25 +184,17 @@ template <class T> KrylovResult Iteration<T>::conjugate()
             if (c.done) return;
             sizes.push_back(measure(c, &z[at]));
             size = worse(size, sizes.back());
-            const T previous = c.rho;
-            c.rho = dot(n_, &z[at], &r[at]);
-            const T beta = previous == T(0) ? T(1) : c.rho / previous;
-            for_each_index(n_, [=, p = &p[at], z = &z[at]](std::int64_t i) { p[i] = beta * p[i] + z[i]; });
+            turn(n_, c.rho, &r[at], &z[at], &p[at]);
         });
         if (all_done()) return {0, step == 1 ? 0 : step};
         Block& q = z;
         apply(multiply_, p, q);                                     // q := A · p
         bool breakdown = false;
         auto own = sizes.begin();
-        for_each_open([&](Column& c, std::int64_t at) {             // alpha = rho / p·q, x := x + alpha · p, r := r - alpha · q
-            const T pq = dot(n_, &p[at], &q[at]), alpha = c.rho / pq;
-            breakdown = breakdown || !(std::abs(pq) > 100 * std::numeric_limits<double>::epsilon() * std::abs(c.rho));
-            if (breakdown) return;
-            for_each_index(n_, [=, p = &p[at], q = &q[at], r = &r[at], x = x_ + at](std::int64_t i) {
-                x[i] += alpha * p[i];
-                r[i] -= alpha * q[i];
-            });
-            c.done = *own++ < options_.tolerance;
+        for_each_open([&](Column& c, std::int64_t at) {
+            T alpha;
+            breakdown = breakdown || !advance(n_, c.rho, &p[at], &q[at], x_ + at, &r[at], epsilon, alpha);
+            c.done = !breakdown && *own++ < options_.tolerance;
         });
         if (breakdown) return {3, step};
         ++step;
