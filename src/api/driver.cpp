@@ -77,11 +77,10 @@ std::size_t factor_bytes(const Analysis& a, MatrixType type, const FactorOptions
     return value * (a.lower_values() + a.upper_values()) + sizeof(int) * (2 * std::size_t(a.n) + a.supernodes());
 }
 
-/// The equations in the order of their pivots. Interchanges of 1×1 and 2×2 pivots are those of LAPACK, inside each supernode.
-void return_pivot_order(const Analysis& a, const Factor& factor, bool with_interchanges, int* perm)
+/// From the order of elimination to that of the pivots. Interchanges of 1×1 and 2×2 pivots are those of LAPACK, inside each
+/// supernode.
+void interchange(const Analysis& a, const Factor& factor, int* perm)
 {
-    for (int k = 0; k < a.n; ++k) perm[k] = a.perm[k] + 1;
-    if (!with_interchanges) return;
     for (int s = 0; s < a.supernodes(); ++s) {
         int* own = perm + a.first(s);
         for (int i = 0; i < a.width(s); ++i) {
@@ -187,6 +186,9 @@ void Call::factorize()
     r_.iparm(7) = r_.iparm(20) = 0;
     r_.dparm(34) = 0;
 
+    const bool returns_order = r_.iparm(40) > 0 && r_.perm;
+    if (returns_order) std::transform(analysis.perm.begin(), analysis.perm.end(), r_.perm, [](int equation) { return equation + 1; });
+
     const double start = wall_seconds();
     vx::factorize({.analysis = analysis,
                    .matrix = r_.matrix(),
@@ -198,7 +200,7 @@ void Call::factorize()
     slot.seconds = times_.factorization = wall_seconds() - start;
     slot.steps = 4;
     return_size();
-    if (r_.iparm(40) > 0 && r_.perm) return_pivot_order(analysis, *slot.factor, r_.iparm(40) == 1 && r_.type == -2, r_.perm);
+    if (returns_order && r_.iparm(40) == 1 && r_.type == -2) interchange(analysis, *slot.factor, r_.perm);
 }
 
 void Call::solve()
