@@ -58,6 +58,14 @@ TEST(Driver, ADiagonalMatrixNeedsNoHandle)
     b = {1, 1, 1};
     EXPECT_EQ(s.call(13, p, b, x), -2);
     EXPECT_EQ(s.call(33, p, b, x), -7);
+
+    const int phase = 13, one = 1, none = -1, silent = 0;
+    int error = 0;
+    s.iparm(6) = 1;
+    p.a[1] = 1;
+    vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, p.a.data(), p.ia.data(), p.ja.data(), nullptr, &none, &s.iparm(1), &silent,
+            b.data(), x.data(), &error, &s.dparm(1));
+    EXPECT_EQ(error, -7) << "less than no right-hand side";
 }
 
 TEST(Driver, ADiagonalMatrixIsSolvedInPartsLikeAnyOther)

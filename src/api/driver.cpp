@@ -47,6 +47,7 @@ bool has_diagonal_factor(const Request& r)
 
 int solve_diagonal(const Request& r)
 {
+    check_columns(r);
     const bool transposed = r.iparm(12) > 0;
     if (!transposed) r.iparm(12) = -1;
     for (const int k : {15, 16, 17, 20}) r.iparm(k) = 0;

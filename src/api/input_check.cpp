@@ -21,14 +21,19 @@ bool same_structure(int type, MatrixType stored) { return type == int(stored) ||
 
 void check_parameters(const Request& r)
 {
-    refuse_if(r.solves() && r.columns < 1, 9, "[VEXTRAL] *** Input check: nb_new  %d  ido %d are incompatible", r.columns,
-              r.phase);
+    check_columns(r);
     refuse_if(r.iparm(6) != 0 && r.iparm(6) != 1, 10, "[VEXTRAL] *** Input check: iparam(6) %d (out of bounds)", r.iparm(6));
     refuse_if(r.iparm(30) == 0 && (r.iparm(2) < 0 || r.iparm(2) > 4), 11,
               "[VEXTRAL] *** Input check: preprocessing %d (out of bounds)", r.iparm(2));
 }
 
 } // namespace
+
+void check_columns(const Request& r)
+{
+    refuse_if(r.solves() && r.columns < 1, 9, "[VEXTRAL] *** Input check: nb_new  %d  ido %d are incompatible", r.columns,
+              r.phase);
+}
 
 void check_input(const Request& r, const Handle* handle)
 {

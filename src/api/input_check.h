@@ -9,4 +9,7 @@ namespace vx {
 /// line that explains it. Phases that analyse come with no handle.
 void check_input(const Request& request, const Handle* handle);
 
+/// The part of it that every solve needs: how many right-hand sides there are.
+void check_columns(const Request& request);
+
 } // namespace vx
