@@ -14,10 +14,10 @@ TEST(HostileCaller, NoScriptOfCallsCrashes)
     const Folder folder;
     std::mt19937 random(20);
     int well = 0;
-    for (int run = 0; run < 2000; ++run) {
+    for (int run = 0; run < 5000; ++run) {
         std::vector<std::uint8_t> script(200 + random() % 2000);
         for (auto& byte : script) byte = std::uint8_t(random());
         well += run_script(script.data(), script.size());
     }
-    EXPECT_GT(well, 2000) << "the scripts should also hold calls that work";
+    EXPECT_GT(well, 5000) << "the scripts should also hold calls that work";
 }

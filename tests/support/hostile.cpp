@@ -115,7 +115,7 @@ private:
             if (k == 1 && !script_.rarely()) continue;
             iparm_[k - 1] = script_.rarely() ? script_.byte() * 65537 * (script_.below(2) ? 1 : -1) : script_.below(8) - 1;
         }
-        iparm_[2] = std::clamp(iparm_[2], -1, 8);       // honest thread counts: thousands only make this slow
+        iparm_[2] = script_.rarely() ? 0 : std::clamp(iparm_[2], 1, 8);     // thousands of threads would only be slow
         iparm_[58] = 0;                                 // what METIS prints
     }
 
