@@ -71,6 +71,28 @@ TEST(Refinement, TellsWhenThereIsNoSolution)
     EXPECT_EQ(t.call(23, broken, b, x), -4);
 }
 
+/// With the unit matrix as factor.
+TEST(Refinement, GoesOnWhileThereIsHope)
+{
+    struct { const char* name; int n; std::vector<Complex> matrix; Vector b, x; int error; } const cases[] = {
+        {"residuals 14, 100, 0", 3, {1, -10, 0, 0, 1, -10, 0, 0, 1}, {1, 1, 1}, {111, 11, 1}, 0},
+        {"residuals as large as b", 2, {1, 1, -1, 1}, {1, 2}, {1, 2}, -4},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Solver s(11);
+        s.iparm(8) = 10;
+        std::vector<Complex> unit(c.matrix.size());
+        for (int i = 0; i < c.n; ++i) unit[i * c.n + i] = 1;
+        Problem m = dense(11, c.n, unit), p = dense(11, c.n, c.matrix);
+        ASSERT_EQ(s.call(12, m), 0);
+        Vector b = c.b, x;
+        EXPECT_EQ(s.call(33, p, b, x), c.error);
+        EXPECT_EQ(s.iparm(7), 4);
+        expect_near(x, c.x);
+    }
+}
+
 /// M is factorized, A is solved with.
 struct OldFactor {
     const char* name;

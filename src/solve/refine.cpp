@@ -53,39 +53,44 @@ struct Step {
     }
 };
 
-/// Decides after each step whether another one is worth it.
+/// Decides after each step whether another one is worth it, and at the end whether there is a solution at all.
 class Progress {
 public:
     Progress(const RefineOptions& options, double right_side) : options_(options), reference_(right_side) {}
 
     bool goes_on(const Step& step, RefineResult& result)
     {
-        const int most = std::abs(options_.steps);
-        const bool far = step.relative_correction() > 0.5;
+        const bool finite = std::isfinite(step.residual) && std::isfinite(step.correction);
         least_ = std::min(least_, step.residual);
-        // Corrections as large as the solution that leave half of the right-hand side unexplained: there is no solution.
-        result.diverged = !std::isfinite(step.residual) || !std::isfinite(step.correction) ||
-                          (step.number > 1 && 2 * least_ > step.right_side && far);
-        if (step.number == 2 && most == 0) result.status = -34;
-        if (result.diverged || result.status == -34) return false;
+        if (finite && wants_another(step)) return true;
+        if (step.number == 2 && options_.steps == 0) result.status = -34;
+        // Corrections as large as the solution that leave half of the right-hand side unexplained lead nowhere.
+        const bool unexplained = step.number > 1 && 2 * least_ > step.right_side;
+        result.diverged = !finite || (step.relative_correction() > 0.5 && (stagnates_ || unexplained));
+        return false;
+    }
+
+private:
+    /// The first corrections may lead away from the solution.
+    bool wants_another(const Step& step)
+    {
+        const int most = std::abs(options_.steps);
+        if (step.number == 2 && most == 0) return false;
         if (step.number == 1 && step.residual > step.right_side) {
             if (options_.trace) step.warn();
             reference_ = 2 * step.residual;
         }
         if (step.number == most) return false;
-        if (step.residual < 0.9 * reference_) {
-            reference_ = step.residual;
-        } else if (step.number > 3 || step.number >= most) {
-            result.diverged = far;
-            return false;
-        }
-        return true;
+        const bool falls = step.residual < 0.9 * reference_;
+        if (falls) reference_ = step.residual;
+        stagnates_ = !falls && (step.number > 3 || step.number >= most);
+        return !stagnates_;
     }
 
-private:
     const RefineOptions& options_;
     double reference_;          // the residual that the next one is measured by
     double least_ = std::numeric_limits<double>::infinity();
+    bool stagnates_ = false;
 };
 
 /// Keeps the solution with the smallest residual, in case that the corrections lead away from it.
