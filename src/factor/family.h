@@ -27,7 +27,8 @@ template <class T> void check_numbers(Block<T> values)
 {
     for (int j = 0; j < values.cols; ++j)
         for (int i = 0; i < values.rows; ++i)
-            if (const T x = values(i, j); x != x) throw unfit_pivot("the matrix contains what is not a number");
+            if (const T x = values(i, j); x != x)
+                throw unfit_pivot("the matrix contains what is not a number, or values became too large");
 }
 
 /// Enough for eliminated supernodes: what is not a number spreads to the diagonal of an ancestor.
