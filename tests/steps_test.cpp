@@ -138,10 +138,10 @@ TEST(Steps, RightHandSidesTakeTheOrderOfTheFactor)
 
             Values two = c.b, y(2 * length);
             two.insert(two.end(), c.b.begin(), c.b.end());
-            psol_fwgath_vextral_(&c.transposed, &unused, &size, &c.type, &columns, y.data(), two.data(), perm, matched, scale.data(),
-                                 &c.matching, &c.step, &marked, skipped, &c.partial);
-            psol_bwscat_vextral_(&c.transposed, &overwrite, &unused, &size, &c.type, &columns, y.data(), two.data(), work.data(), perm,
-                                 scale.data(), matched, &one, &c.matching, &c.step, &marked, skipped, &unused, &c.partial);
+            psol_fwgath_vextral_(&c.transposed, &unused, &size, &c.type, &columns, y.data(), two.data(), perm, matched,
+                                 scale.data(), &c.matching, &c.step, &marked, skipped, &c.partial);
+            psol_bwscat_vextral_(&c.transposed, &overwrite, &unused, &size, &c.type, &columns, y.data(), two.data(), work.data(),
+                                 perm, scale.data(), matched, &one, &c.matching, &c.step, &marked, skipped, &unused, &c.partial);
             const Values& result = overwrite ? two : y;
             EXPECT_EQ(Values(result.begin() + length, result.end()), c.x);
         }

@@ -22,7 +22,8 @@ class Side {
 public:
     /// matched_side: rows in place of columns where they are matched.
     Side(const Arguments& g, bool matched_side)
-        : perm_(g.perm), skipped_(*g.partial > 1 ? g.skipped : nullptr), first_(skipped_ ? *g.n - *g.marked : 0), length_(*g.n - first_)
+        : perm_(g.perm), skipped_(*g.partial > 1 ? g.skipped : nullptr), first_(skipped_ ? *g.n - *g.marked : 0),
+          length_(*g.n - first_)
     {
         const bool rows = *g.type > 10 && matched_side;
         if (*g.matching <= 0) return;
