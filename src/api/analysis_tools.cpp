@@ -8,18 +8,14 @@
 #include <vector>
 
 #include "api/export.h"
-#include "api/values.h"
+#include "api/numbering.h"
+#include "factor/factor.h"
 #include "symbolic/structure.h"
 #include "vextral_services.h"
 
-namespace {
+using vx::from_0;
 
-template <class Out, class In> std::vector<Out> from_0(const In* values, std::int64_t count)
-{
-    std::vector<Out> result(count);
-    std::transform(values, values + count, result.begin(), [](In value) { return Out(value - 1); });
-    return result;
-}
+namespace {
 
 /// Supernodes, their rows and sources.
 vx::Analysis structure_of(int n, int supernodes, const int* xsuper, const int* snode, const std::int64_t* xlindx, const int* lindx)
@@ -54,15 +50,6 @@ UpdateSize update_size(const vx::Analysis& a, int target, const vx::Source& sour
     const auto place = [&](int row) { return std::lower_bound(to.begin(), to.end(), row) - to.begin(); };
     const bool spread = rows <= place(from.back()) - place(from[source.first]);
     return {block, block + (spread ? source.count * rows : 0)};
-}
-
-template <class T> double largest_off_diagonal(int n, const int* ia, const int* ja, const T* a)
-{
-    double largest = 0;
-    for (int i = 1; i <= n; ++i)
-        for (int k = ia[i - 1] - 1; k < ia[i] - 1; ++k)
-            if (ja[k] != i && std::abs(a[k]) > largest) largest = std::abs(a[k]);
-    return largest;
 }
 
 /// Without memory the results stay what they were set to before.
@@ -117,7 +104,7 @@ EXPORT void fndspa_vextral_(const int* parent, const int* colcount, std::int64_t
         a.plan.widest_supernode = *maxsup;
         a.plan.schur = *ntrail;
         find_supernodes(a, from_0<int>(parent, *n), {colcount, colcount + *n});
-        std::transform(a.supernode_of.begin(), a.supernode_of.end(), snode, [](int s) { return s + 1; });
+        vx::write_from_1(a.supernode_of, snode);
         *nsub = a.row_start.back();
         *maxsnd = a.longest_chain;
         *nsuper = a.supernodes();
@@ -241,12 +228,12 @@ EXPORT void connected_sets_fc_(const int* n, const int* ia, const int* ja, int* 
 
 EXPORT void maxnorm_a_(const int* n, const void*, const int* ia, const int* ja, const double* a, double* norm)
 {
-    *norm = largest_off_diagonal(*n, ia, ja, a);
+    *norm = vx::largest_off_diagonal({vx::MatrixType::real_general, {*n, ia, ja, 1}, a});
 }
 
 EXPORT void c_maxnorm_a_(const int* n, const void*, const int* ia, const int* ja, const double* a, double* norm)
 {
-    *norm = largest_off_diagonal(*n, ia, ja, vx::complex(a));
+    *norm = vx::largest_off_diagonal({vx::MatrixType::complex_general, {*n, ia, ja, 1}, a});
 }
 
 EXPORT void kgiqsort_vextral_(const int* len, int* keys, int* companions, int* work1, int* work2)

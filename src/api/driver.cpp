@@ -8,6 +8,7 @@
 #include "api/input_check.h"
 #include "api/inverse.h"
 #include "api/iteration.h"
+#include "api/numbering.h"
 #include "api/options.h"
 #include "api/report.h"
 #include "api/request.h"
@@ -74,8 +75,7 @@ int solve_diagonal(const Request& r)
 /// What a factorization needs between calls.
 std::size_t factor_bytes(const Analysis& a, MatrixType type, const FactorOptions& options)
 {
-    const std::size_t value = options.single_precision ? sizeof(float) : is_complex(type) ? sizeof(Complex) : sizeof(double);
-    return value * (a.lower_values() + a.upper_values()) + sizeof(int) * (2 * std::size_t(a.n) + a.supernodes());
+    return value_bytes(type, options) * (a.lower_values() + a.upper_values()) + sizeof(int) * (2 * std::size_t(a.n) + a.supernodes());
 }
 
 /// From the order of elimination to that of the pivots. Interchanges of 1×1 and 2×2 pivots are those of LAPACK, inside each
@@ -188,7 +188,7 @@ void Call::factorize()
     r_.dparm(34) = 0;
 
     const bool returns_order = r_.iparm(40) > 0 && r_.perm;
-    if (returns_order) std::transform(analysis.perm.begin(), analysis.perm.end(), r_.perm, [](int equation) { return equation + 1; });
+    if (returns_order) write_from_1(analysis.perm, r_.perm);
 
     const double start = wall_seconds();
     vx::factorize({.analysis = analysis,

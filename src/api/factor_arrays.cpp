@@ -30,9 +30,7 @@ Analysis FactorArrays::structure() const
 
 void FactorArrays::load(const Analysis& structure, Factor& factor) const
 {
-    const std::size_t value = factor.options.single_precision ? sizeof(float)
-                              : is_complex(factor.type)       ? sizeof(Complex)
-                                                              : sizeof(double);
+    const std::size_t value = value_bytes(factor.type, factor.options);
     const auto copy = [&](const void* from, std::int64_t count) {
         Buffer<std::byte> values(value * count);
         if (count > 0) std::memcpy(values.data(), from, values.size());

@@ -8,6 +8,7 @@
 #include "api/export.h"
 #include "api/handle.h"
 #include "api/inverse.h"
+#include "api/numbering.h"
 #include "base/error.h"
 #include "inverse/columns.h"
 #include "vextral.h"
@@ -30,11 +31,6 @@ Stored stored(const void* pt, int number)
 }
 
 bool fits(const Analysis& analysis) { return lower_entries(analysis) < std::numeric_limits<int>::max(); }
-
-template <class T> void from_1(const T& from, int* to)
-{
-    std::transform(from.begin(), from.end(), to, [](int k) { return k + 1; });
-}
 
 /// L with ones on its diagonal, which goes to d.
 template <class T> void split_factor(const Stored& s, int* start, int* row, T* l, T* d)
@@ -93,9 +89,9 @@ EXPORT void vextral_get_factor_csc(const void* pt, void* l, int* start, int* row
     else split_factor(from, start, row, static_cast<double*>(l), static_cast<double*>(d));
     for (int j = 0; j <= a.n; ++j) d_start[j] = j + 1;
     std::copy_n(d_start, a.n, d_column);
-    from_1(a.perm, perm);
-    from_1(a.position, invp);
-    from_1(a.first_column, xsuper);
+    write_from_1(a.perm, perm);
+    write_from_1(a.position, invp);
+    write_from_1(a.first_column, xsuper);
     *nsuper = a.supernodes();
 }
 
@@ -104,7 +100,7 @@ EXPORT void vextral_get_inverse_factor_csc(const void* pt, double* values, int* 
     const Stored from = stored(pt, mnum);
     if (!from.factor || is_complex(from.factor->type) || !fits(*from.analysis)) return;
     copy_columns(*from.analysis, *from.factor, 0, start, row, values);
-    from_1(from.analysis->perm, perm);
+    write_from_1(from.analysis->perm, perm);
 }
 
 EXPORT void vextral_perm(const void* pt, const void*, const void*, int* perm, int* matching)

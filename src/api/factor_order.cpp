@@ -49,11 +49,6 @@ private:
     int first_, length_;
 };
 
-template <class T> void copy(std::int64_t count, const T* from, T* to)
-{
-    for_each_index(count, [=](std::int64_t i) { to[i] = from[i]; });
-}
-
 template <class T> void gather(const Arguments& g, const T* b, T* x)
 {
     const bool transposed = *g.transposed != 0;

@@ -5,27 +5,22 @@
 #include <vector>
 
 #include "api/export.h"
+#include "api/numbering.h"
 #include "sparse/adjacency.h"
 #include "symbolic/elimination_tree.h"
 #include "vextral_services.h"
 
-namespace {
+using vx::from_0;
 
-std::vector<int> from_0(const int* values, int count)
-{
-    std::vector<int> result(values, values + count);
-    for (int& value : result) --value;
-    return result;
-}
+namespace {
 
 /// Hands out a graph; without memory or when it is too large, xadj begins with 0.
 template <class Make> void write_graph(int* xadj, int* adjncy, Make&& make)
 {
     try {
         const vx::Pattern graph = make();
-        const auto from_1 = [](int k) { return k + 1; };
-        std::transform(graph.index.begin(), graph.index.end(), adjncy, from_1);
-        std::transform(graph.start.begin(), graph.start.end(), xadj, from_1);
+        vx::write_from_1(graph.index, adjncy);
+        vx::write_from_1(graph.start, xadj);
     } catch (...) {
         *xadj = 0;
     }
@@ -106,7 +101,7 @@ EXPORT void etee2_vextral_(const int* n, const int*, const int*, const int*, con
     try {
         const vx::Pattern graph = without_loops({*n, xadj, adjncy, 1});
         const std::vector<int> tree = vx::elimination_tree(renumbered(graph, from_0(perm, *n), from_0(invp, *n)));
-        std::transform(tree.begin(), tree.end(), parent, [](int up) { return up + 1; });
+        vx::write_from_1(tree, parent);
     } catch (const std::bad_alloc&) {
         *parent = -1;
     }

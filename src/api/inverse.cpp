@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "api/handle.h"
+#include "api/numbering.h"
 #include "base/error.h"
 #include "base/timer.h"
 #include "inverse/entries.h"
@@ -103,9 +104,8 @@ WholeMatrix::WholeMatrix(const Rows& upper, bool complex)
 void WholeMatrix::write(int* ia, int* ja, double* a)
 {
     std::copy_n(a, upper_values_.size(), upper_values_.begin());
-    const auto from_1 = [](int k) { return k + 1; };
-    std::transform(both_.start.begin(), both_.start.end(), ia, from_1);
-    std::transform(both_.column.begin(), both_.column.end(), ja, from_1);
+    write_from_1(both_.start, ia);
+    write_from_1(both_.column, ja);
     for (std::size_t k = 0; k < both_.source.size(); ++k)
         std::copy_n(&upper_values_[std::size_t(both_.source[k]) * parts_], parts_, a + k * parts_);
 }

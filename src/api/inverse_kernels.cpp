@@ -7,8 +7,10 @@
 #include "api/export.h"
 #include "api/factor_arrays.h"
 #include "api/inverse.h"
+#include "api/numbering.h"
 #include "base/error.h"
 #include "inverse/entries.h"
+#include "sparse/permutation.h"
 #include "vextral_services.h"
 
 namespace vx {
@@ -28,13 +30,6 @@ template <class Work> int guarded(Work&& work) noexcept
     }
 }
 
-std::vector<int> from_0(const int* from, int n)
-{
-    std::vector<int> to(n);
-    std::transform(from, from + n, to.begin(), [](int k) { return k - 1; });
-    return to;
-}
-
 /// The caller's matrix. Its entries are replaced by those of the inverse.
 struct Target { const int *ia, *ja; double* a; int threads; };
 
@@ -51,7 +46,7 @@ int invert(MatrixType type, const FactorArrays& arrays, const Pivots& pivots, co
         const int n = a.n;
         a.perm = from_0(origin.perm, n);
         a.position.resize(n);
-        for (int k = 0; k < n; ++k) a.position[a.perm[k]] = k;
+        vx::invert(a.perm, a.position.data());
         if (origin.matched_row) a.matched_row = from_0(origin.matched_row, n);
         a.sweeps = cut_for_solves(a);
 

@@ -58,7 +58,7 @@ void residual(const Arguments& g, bool complex, const double* x, double* r, cons
         spoil(g, complex, r);
     }
     const std::int64_t count = std::int64_t(*g.n) * *g.columns * (complex ? 2 : 1);
-    *squares = sum(count, [=](std::int64_t i) { return r[i] * r[i]; });
+    *squares = square_norm(count, r);
     if (*g.type % 2 == 0) std::copy_n(r, count, w);
 }
 

@@ -2,7 +2,7 @@
 
 #include "api/export.h"
 #include "api/values.h"
-#include "solve/krylov_steps.h"
+#include "base/vector.h"
 #include "vextral_services.h"
 
 namespace vx {
@@ -12,11 +12,6 @@ namespace {
 template <class T> void clear(std::int64_t n, T* x)
 {
     for_each_index(n, [=](std::int64_t i) { x[i] = 0; });
-}
-
-template <class T> void copy(std::int64_t n, const T* x, T* y)
-{
-    for_each_index(n, [=](std::int64_t i) { y[i] = x[i]; });
 }
 
 template <class T> double add(std::int64_t n, const T* step, T* x)

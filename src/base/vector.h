@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "base/field.h"
+
 namespace vx {
 
 /// Below this many elements threads cost more than they save: little on an idle machine, but when other programs keep some cores
@@ -36,6 +38,26 @@ template <class Term> double sum(std::int64_t count, Term&& term)
     double total = 0;
     for (const double piece : pieces) total += piece;
     return total;
+}
+
+template <class T> void copy(std::int64_t n, const T* from, T* to)
+{
+    for_each_index(n, [=](std::int64_t i) { to[i] = from[i]; });
+}
+
+/// Σ x·y; complex values are not conjugated.
+template <class T> T dot(std::int64_t n, const T* x, const T* y)
+{
+    const auto term = [=](std::int64_t i) { return x[i] * y[i]; };
+    if constexpr (is_complex_value<T>)
+        return {sum(n, [=](std::int64_t i) { return term(i).real(); }), sum(n, [=](std::int64_t i) { return term(i).imag(); })};
+    else
+        return sum(n, term);
+}
+
+template <class T> double square_norm(std::int64_t n, const T* x)
+{
+    return sum(n, [=](std::int64_t i) { return std::norm(x[i]); });
 }
 
 } // namespace vx

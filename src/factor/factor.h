@@ -60,6 +60,20 @@ private:
     template <class T> static const T* at(const Buffer<std::byte>& b, std::int64_t k) { return reinterpret_cast<const T*>(b.data()) + k; }
 };
 
+/// Calls work with a number of the type that the factor's values have.
+template <class Work> void with_value_type(const Factor& factor, Work&& work)
+{
+    if (is_complex(factor.type)) work(Complex());
+    else if (factor.options.single_precision) work(float());
+    else work(double());
+}
+
+/// What one value of such a factor takes.
+inline std::size_t value_bytes(MatrixType type, const FactorOptions& options)
+{
+    return options.single_precision ? sizeof(float) : is_complex(type) ? sizeof(Complex) : sizeof(double);
+}
+
 /// One factorization to be done.
 struct Job {
     const Analysis& analysis;
@@ -73,5 +87,8 @@ struct Job {
 /// Fills factor, reusing its memory. On failure the factor holds nothing and a Failure is thrown. A factor that is handed in again
 /// must have been made with the same Analysis.
 void factorize(const Job& job, Factor& factor);
+
+/// The largest modulus beside the diagonal, which tells how small a pivot may be.
+double largest_off_diagonal(const Matrix& matrix);
 
 } // namespace vx

@@ -9,18 +9,6 @@ namespace vx {
 
 namespace {
 
-/// The largest modulus beside the diagonal.
-double largest_off_diagonal(const Matrix& matrix)
-{
-    const Rows& rows = matrix.rows;
-    const auto* pairs = reinterpret_cast<const Complex*>(matrix.values);
-    double largest = 0;
-    for (int i = 0; i < rows.n; ++i)
-        for (int k = rows.first(i); k < rows.end(i); ++k)
-            if (rows.column(k) != i) largest = std::max(largest, is_complex(matrix.type) ? std::abs(pairs[k]) : std::abs(matrix.values[k]));
-    return largest;
-}
-
 /// Pivots up to this size are replaced; 0: only zeros.
 double tiny_pivot(const Job& job)
 {
@@ -91,6 +79,17 @@ void reserve(Buffer<std::byte>& buffer, std::size_t bytes)
 }
 
 } // namespace
+
+double largest_off_diagonal(const Matrix& matrix)
+{
+    const Rows& rows = matrix.rows;
+    const auto* pairs = reinterpret_cast<const Complex*>(matrix.values);
+    double largest = 0;
+    for (int i = 0; i < rows.n; ++i)
+        for (int k = rows.first(i); k < rows.end(i); ++k)
+            if (rows.column(k) != i) largest = std::max(largest, is_complex(matrix.type) ? std::abs(pairs[k]) : std::abs(matrix.values[k]));
+    return largest;
+}
 
 void factorize(const Job& job, Factor& factor)
 {

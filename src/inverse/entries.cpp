@@ -9,6 +9,7 @@
 #include "base/part_file.h"
 #include "base/threads.h"
 #include "inverse/single_entries.h"
+#include "sparse/permutation.h"
 
 namespace vx {
 
@@ -20,7 +21,7 @@ class InverseMap {
 public:
     InverseMap(const Analysis& a, const Factor& factor) : a_(a), factor_(factor), matched_column_(a.matched_row.size())
     {
-        for (int j = 0; j < int(a.matched_row.size()); ++j) matched_column_[a.matched_row[j]] = j;
+        vx::invert(a.matched_row, matched_column_.data());
     }
 
     InverseEntry entry(int i, int j) const
@@ -177,9 +178,7 @@ try {
     InversionTimes times;
     const auto work = [&](Factor& target) {
         times = invert(analysis, target, threads);
-        if (is_complex(target.type)) copy_entries<Complex>(target, rows, map, threads, values);
-        else if (target.options.single_precision) copy_entries<float>(target, rows, map, threads, values);
-        else copy_entries<double>(target, rows, map, threads, values);
+        with_value_type(target, [&]<class T>(T) { copy_entries<T>(target, rows, map, threads, values); });
     };
 
     // Others may hold the factor too: copied handles share it.
@@ -192,10 +191,11 @@ try {
             keep = Keep::file;
         }
     }
+    Factor& target = copy ? *copy : *factor;
     if (keep == Keep::file) {
-        with_factor_on_file(copy ? *copy : *factor, [&] { work(copy ? *copy : *factor); });
+        with_factor_on_file(target, [&] { work(target); });
     } else {
-        work(copy ? *copy : *factor);
+        work(target);
         if (copy && keep == Keep::nothing) factor = copy;
     }
     const std::size_t parts = is_complex(factor->type) ? 2 : 1;

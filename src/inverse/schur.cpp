@@ -8,13 +8,6 @@ namespace vx {
 
 namespace {
 
-template <class Body> void with_value_type(const Factor& factor, Body&& body)
-{
-    if (is_complex(factor.type)) body(Complex());
-    else if (factor.options.single_precision) body(float());
-    else body(double());
-}
-
 /// Calls visit(row, column, value) for the stored entries, columns ascending inside each row.
 template <class T, class Visit> void for_each_entry(const Analysis& a, const Factor& factor, Visit&& visit)
 {

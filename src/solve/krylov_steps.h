@@ -9,21 +9,6 @@
 /// The steps of the iterations for one right-hand side.
 namespace vx {
 
-/// Σ x·y; complex values are not conjugated.
-template <class T> T dot(std::int64_t n, const T* x, const T* y)
-{
-    const auto term = [=](std::int64_t i) { return x[i] * y[i]; };
-    if constexpr (is_complex_value<T>)
-        return {sum(n, [=](std::int64_t i) { return term(i).real(); }), sum(n, [=](std::int64_t i) { return term(i).imag(); })};
-    else
-        return sum(n, term);
-}
-
-template <class T> double square_norm(std::int64_t n, const T* x)
-{
-    return sum(n, [=](std::int64_t i) { return std::norm(x[i]); });
-}
-
 /// Conjugate gradients squared. r is the residual, shadow the first one. A column whose residual is 0 has rho = 0 and is left
 /// alone; other columns with rho = 0 break down.
 template <class T> struct SquaredStep {

@@ -14,11 +14,6 @@ namespace vx {
 
 namespace {
 
-double square_norm(std::int64_t n, const double* x)
-{
-    return sum(n, [=](std::int64_t i) { return x[i] * x[i]; });
-}
-
 double ratio(double part, double whole) { return part == 0 ? 0 : part / whole; }
 
 bool wanted(const Factor& factor, const RefineOptions& refine)
@@ -103,20 +98,15 @@ public:
         last_ = residual < residual_;
         if (!last_) return;
         residual_ = residual;
-        copy(x, x_.data());
+        copy(std::int64_t(x_.size()), x, x_.data());
     }
     /// The last correction counts as an improvement when the one before it was one.
     void restore(double* x) const
     {
-        if (!last_ && std::isfinite(residual_)) copy(x_.data(), x);
+        if (!last_ && std::isfinite(residual_)) copy(std::int64_t(x_.size()), x_.data(), x);
     }
 
 private:
-    void copy(const double* from, double* to) const
-    {
-        for_each_index(std::int64_t(x_.size()), [=](std::int64_t i) { to[i] = from[i]; });
-    }
-
     Buffer<double> x_;
     double residual_ = std::numeric_limits<double>::infinity();
     bool last_ = false;
@@ -140,7 +130,7 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
     const std::int64_t size = std::int64_t(analysis.n) * columns * (is_complex(matrix.type) ? 2 : 1);
     Buffer<double> kept(b == x ? size : 0), r(size);
     if (b == x) {
-        for_each_index(size, [=, kept = kept.data()](std::int64_t i) { kept[i] = b[i]; });
+        copy(size, b, kept.data());
         b = kept.data();
     }
     solve(analysis, factor, options, columns, b, x);

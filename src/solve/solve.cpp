@@ -65,9 +65,7 @@ void solve(const Analysis& analysis, const Factor& factor, const SolveOptions& o
     if (analysis.n == 0 || columns <= 0) return;
     const SolveRequest request(analysis, factor, options);
     const int threads = team_size(options.threads);
-    if (is_complex(factor.type)) solve_as<Complex>(request, threads, columns, b, x);
-    else if (factor.options.single_precision) solve_as<float>(request, threads, columns, b, x);
-    else solve_as<double>(request, threads, columns, b, x);
+    with_value_type(factor, [&]<class T>(T) { solve_as<T>(request, threads, columns, b, x); });
 }
 
 } // namespace vx

@@ -1,22 +1,12 @@
 #include "sparse/arrange.h"
 
 #include <algorithm>
-#include <numeric>
+
+#include "sparse/group.h"
 
 namespace vx {
 
 namespace {
-
-/// Sorts entries by a key below `keys`, equal ones in their order; returns where each key begins.
-template <class Key> std::vector<int> distribute(int keys, const std::vector<Placed>& from, std::vector<Placed>& to, Key key)
-{
-    std::vector<int> start(keys + 1);
-    for (const Placed& entry : from) ++start[key(entry) + 1];
-    std::partial_sum(start.begin(), start.end(), start.begin());
-    std::vector<int> next = start;
-    for (const Placed& entry : from) to[next[key(entry)]++] = entry;
-    return start;
-}
 
 template <class Visit> void for_each_entry(const Rows& rows, Visit&& visit)
 {

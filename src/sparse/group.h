@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <numeric>
 #include <span>
 #include <vector>
 
@@ -59,6 +60,17 @@ void group_by_key(std::vector<Index>& start, int keys, int chunks, const Produce
         Index* const next = places.data() + std::size_t(c) * keys;
         produce(c, [=, &store](int key, const auto&... item) { store(next[key]++, item...); });
     }
+}
+
+/// The same for a list: key(item) tells the key. Returns where each key begins.
+template <class Item, class Key> std::vector<int> distribute(int keys, const std::vector<Item>& from, std::vector<Item>& to, Key&& key)
+{
+    std::vector<int> start(keys + 1);
+    for (const Item& item : from) ++start[key(item) + 1];
+    std::partial_sum(start.begin(), start.end(), start.begin());
+    std::vector<int> next = start;
+    for (const Item& item : from) to[next[key(item)]++] = item;
+    return start;
 }
 
 } // namespace vx

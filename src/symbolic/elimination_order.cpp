@@ -5,6 +5,7 @@
 #include "base/error.h"
 #include "order/groups.h"
 #include "sparse/adjacency.h"
+#include "sparse/permutation.h"
 #include "symbolic/elimination_tree.h"
 #include "symbolic/structure.h"
 
@@ -32,14 +33,9 @@ Groups find_groups(int leading, int block, const Pairs& pairs)
 
 std::vector<int> callers_order(int n, const int* perm)
 {
-    std::vector<int> result(n);
-    std::vector<bool> seen(n);
-    for (int k = 0; k < n; ++k) {
-        const int i = perm[k] - 1;
-        if (i < 0 || i >= n || seen[i]) throw Failure(ErrorClass::ordering, 0, "perm is no permutation");
-        seen[i] = true;
-        result[k] = i;
-    }
+    std::vector<int> result(perm, perm + n);
+    for (int& i : result) --i;
+    if (check_permutation(result)) throw Failure(ErrorClass::ordering, 0, "perm is no permutation");
     return result;
 }
 
@@ -63,7 +59,7 @@ void gather_domains(Ordering& ordering)
 double operations(const Pattern& graph, const std::vector<int>& perm)
 {
     std::vector<int> position(graph.n);
-    for (int k = 0; k < graph.n; ++k) position[perm[k]] = k;
+    invert(perm, position.data());
     const Pattern ordered = renumbered(graph, perm, position);
     double sum = 0;
     for (const double count : column_counts(ordered, elimination_tree(ordered))) sum += count * count;
@@ -140,7 +136,7 @@ std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const Pair
     }
     a.perm = std::move(ordering.perm);
     a.position.resize(a.n);
-    for (int k = 0; k < a.n; ++k) a.position[a.perm[k]] = k;
+    invert(a.perm, a.position.data());
     return std::move(ordering.domains);
 }
 

@@ -10,8 +10,8 @@ namespace vx {
 /// The supernode tree cut into pieces of work that threads take in turn.
 ///
 /// Each of the first `subtrees` items is a whole subtree, or several small ones; the item with most work comes first. After them
-/// comes every supernode above them, one an item, those farthest from a root first. Whoever takes items in this order and waits only for descendants
-/// cannot deadlock.
+/// comes every supernode above them, one an item, those farthest from a root first. Whoever takes items in this order and waits only
+/// for descendants cannot deadlock.
 struct Schedule {
     std::vector<int> first;         // items()+1, into order
     std::vector<int> order;         // supernodes, ascending inside an item

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "sparse/group.h"
 #include "symbolic/analysis.h"
 
 namespace vx {
@@ -114,12 +115,8 @@ void count_outside(const Analysis& a, Sweeps& w)
 /// Sorts links by the part that key tells; the order of equals stays.
 template <class Key> void sort_by_part(int parts, std::vector<Link>& links, std::vector<int>& start, Key&& key)
 {
-    start.assign(parts + 1, 0);
-    for (const Link& link : links) ++start[key(link) + 1];
-    std::partial_sum(start.begin(), start.end(), start.begin());
-    std::vector<int> next(start);
     std::vector<Link> sorted(links.size());
-    for (const Link& link : links) sorted[next[key(link)]++] = link;
+    start = distribute(parts, links, sorted, key);
     links = std::move(sorted);
 }
 

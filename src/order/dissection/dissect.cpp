@@ -9,6 +9,7 @@
 #include "order/dissection/coarsen.h"
 #include "order/dissection/node_separator.h"
 #include "order/minimum_degree.h"
+#include "sparse/permutation.h"
 
 namespace vx {
 
@@ -164,7 +165,7 @@ Ordering Dissection::result() const
 {
     Ordering ordering;
     ordering.perm.resize(position_.size());
-    for (int v = 0; v < int(position_.size()); ++v) ordering.perm[position_[v]] = v;
+    invert(position_, ordering.perm.data());
     ordering.domains = leaves(parts_);
     ordering.parts = parts_;
     return ordering;
