@@ -7,7 +7,7 @@
 #include <set>
 
 #include "base/error.h"
-#include "support/problem.h"
+#include "support/view.h"
 #include "symbolic/analysis.h"
 #include "symbolic/schedule.h"
 #include "symbolic/structure.h"
@@ -19,8 +19,6 @@ namespace {
 
 const int all_types[] = {1, 2, -2, 3, 4, -4, 6, 11, 13};
 
-Matrix matrix_of(const Problem& p) { return {MatrixType(p.type), {p.n, p.ia.data(), p.ja.data(), 1}, p.a.data()}; }
-
 Plan plan_for(int type)
 {
     Plan plan;
@@ -31,7 +29,7 @@ Plan plan_for(int type)
 std::shared_ptr<const Analysis> analysed(const Problem& p, Plan plan, std::vector<int> order)
 {
     plan.caller_order = 1;
-    return analyse(matrix_of(p), plan, order.data());
+    return analyse(test::view(p), plan, order.data());
 }
 
 std::vector<int> natural_order(int n)
@@ -189,7 +187,7 @@ TEST(Analysis, TrailingEquationsStayLastAndBlocksTogether)
             plan.dense_tail = c.dense_tail;
             plan.caller_order = -1;
             std::vector<int> returned(p.n);
-            const auto a = analyse(matrix_of(p), plan, returned.data());
+            const auto a = analyse(test::view(p), plan, returned.data());
             expect_structure(p, *a);
             expect_input_map(p, *a);
             for (int k = 0; k < p.n; ++k) EXPECT_EQ(returned[k], a->perm[k] + 1);
@@ -212,7 +210,7 @@ TEST(Analysis, PairsStandTogetherTheBetterPivotFirst)
         Plan plan = plan_for(-2);
         plan.schur = 10;
         plan.block = 7;                     // gives way to the pairs
-        const auto a = analyse(matrix_of(p), plan, found, nullptr);
+        const auto a = analyse(test::view(p), plan, found, nullptr);
         expect_input_map(p, *a);
         if (!weak) expect_structure(p, *a);
         for (int i = 0; i < p.n - plan.schur; i += 2) {
@@ -231,7 +229,7 @@ TEST(Analysis, MatchedRowsBelongToTheirColumns)
     found.matched_row.resize(p.n);
     std::iota(found.matched_row.begin(), found.matched_row.end(), 0);
     std::shuffle(found.matched_row.begin(), found.matched_row.end(), random);
-    const auto a = analyse(matrix_of(p), plan_for(11), found, nullptr);
+    const auto a = analyse(test::view(p), plan_for(11), found, nullptr);
     expect_structure(p, *a);
     expect_input_map(p, *a);
 }
@@ -242,7 +240,7 @@ TEST(Analysis, DomainsAreIndependentAndComeFirst)
     Plan plan = plan_for(2);
     plan.threads = 3;
     plan.parallel_dissection = true;
-    const auto a = analyse(matrix_of(p), plan, nullptr);
+    const auto a = analyse(test::view(p), plan, nullptr);
     ASSERT_EQ(a->domains.size(), 4u);
     EXPECT_EQ(a->domains.front().first, 0);
     for (int d = 0; d < 4; ++d) {
@@ -264,7 +262,7 @@ TEST(Analysis, MarkedEquationsStandLast)
         std::vector<int> marks(p.n);
         marks[3] = 1;
         marks[17] = 2;
-        const auto a = analyse(matrix_of(p), plan, marks.data());
+        const auto a = analyse(test::view(p), plan, marks.data());
         EXPECT_EQ(a->marked, schur > 0 ? 0 : 2);
         EXPECT_EQ(a->plan.partial_solve, schur > 0 ? 0 : 1);
         EXPECT_EQ(std::min(a->position[3], a->position[17]) == p.n - 2, schur == 0);
@@ -357,9 +355,9 @@ TEST(Analysis, IsTheSameForAnyNumberOfThreads)
         const Problem p = test::grid(type, 400, 400, 1, 4);
         Plan plan = plan_for(type);
         plan.method = Plan::Method::amd;
-        const auto one = analyse(matrix_of(p), plan, nullptr);
+        const auto one = analyse(test::view(p), plan, nullptr);
         plan.threads = 4;
-        const auto four = analyse(matrix_of(p), plan, nullptr);
+        const auto four = analyse(test::view(p), plan, nullptr);
         EXPECT_TRUE(equal(one->row_index, four->row_index));
         EXPECT_TRUE(equal(one->source_start, four->source_start));
         EXPECT_TRUE(equal(one->sources, four->sources));

@@ -5,8 +5,6 @@
 #include <random>
 
 #include "support/answers.h"
-#include "support/near.h"
-#include "support/solver.h"
 
 namespace vx::test {
 namespace {

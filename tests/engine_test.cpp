@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "factor/factor.h"
-#include "support/problem.h"
+#include "support/view.h"
 
 using namespace vx;
 
@@ -20,7 +20,7 @@ TEST(Engine, GivesTheSameBitsForEveryTeam)
 {
     for (const int type : {2, -2, 1, 11, 4, -4, 6, 3, 13}) {
         const test::Problem p = test::random_grid(type, 12, 12, 12, 5);
-        const Matrix matrix{MatrixType(type), {p.n, p.ia.data(), p.ja.data(), 1}, p.a.data()};
+        const Matrix matrix = test::view(p);
         const auto analysis = analyse(matrix, {.type = matrix.type, .threads = 8}, nullptr);
         Factor alone;
         factorize({*analysis, matrix, {.pairs = true}}, alone);

@@ -11,6 +11,7 @@
 #include <sys/resource.h>
 
 #include "support/folder.h"
+#include "support/near.h"
 #include "support/solver.h"
 #include "vextral.h"
 #include "vextral_services.h"
@@ -40,12 +41,6 @@ void keep_order(Solver& solver, int n)
 {
     solver.iparm(5) = 1;
     for (int i = 1; i <= n; ++i) solver.perm.push_back(i);
-}
-
-void expect_near(const Values& x, const Values& y, double error = 1e-12)
-{
-    ASSERT_EQ(x.size(), y.size());
-    for (std::size_t i = 0; i < x.size(); ++i) EXPECT_NEAR(x[i], y[i], error) << "at " << i;
 }
 
 /// The real parts.

@@ -6,7 +6,7 @@
 
 #include "base/error.h"
 #include "inverse/entries.h"
-#include "support/problem.h"
+#include "support/view.h"
 
 using namespace vx;
 using test::Problem;
@@ -22,7 +22,7 @@ Factored factored(const Problem& p, const FactorOptions& options = {}, Plan plan
 {
     plan.type = MatrixType(p.type);
     plan.threads = 8;
-    const Matrix matrix{plan.type, {p.n, p.ia.data(), p.ja.data(), 1}, p.a.data()};
+    const Matrix matrix = test::view(p);
     std::vector<int> perm(p.n);
     Factored f{analyse(matrix, plan, perm.data())};
     factorize({*f.analysis, matrix, options, f.analysis->scaling, nullptr, 8}, *f.factor);

@@ -12,11 +12,9 @@
 #include "order/matching.h"
 #include "order/pairing.h"
 #include "order/preprocess.h"
-#include "support/problem.h"
+#include "support/view.h"
 
 namespace vx::test {
-
-Matrix view(const Problem& p) { return {MatrixType(p.type), {p.n, p.ia.data(), p.ja.data(), 1}, p.a.data()}; }
 
 Plan plan_for(const Problem& p, Plan::Matching matching = Plan::Matching::pairs)
 {

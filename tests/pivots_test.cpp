@@ -6,17 +6,12 @@
 #include <memory>
 #include <string>
 
+#include "support/near.h"
 #include "support/solver.h"
 #include "vextral_records.h"
 #include "vextral_services.h"
 
 namespace vx::test {
-
-void expect_near(const std::vector<double>& values, const std::vector<double>& wanted)
-{
-    ASSERT_EQ(values.size(), wanted.size());
-    for (std::size_t i = 0; i < values.size(); ++i) EXPECT_NEAR(values[i], wanted[i], 1e-13) << i;
-}
 
 /// The second equation looks like the first constraint, so there are more constraints than other equations.
 TEST(Pivots, SurviveWhatLooksLikeConstraints)
@@ -28,7 +23,7 @@ TEST(Pivots, SurviveWhatLooksLikeConstraints)
         solver.iparm(11) = solver.iparm(21) = 1;
         std::vector<double> b{3, 1, 3, 4}, x;
         EXPECT_EQ(solver.call(13, p, b, x), 0);
-        expect_near(x, {1, 1, 1, 1});
+        expect_near(x, {1, 1, 1, 1}, 1e-13);
     }
 }
 
@@ -70,8 +65,8 @@ TEST(MatchingServices, MatchSquareMatrices)
     std::vector<double> row(2), column(2);
     EXPECT_EQ(mps_vextral(0, 0, 0, 2, ia.data(), ja.data(), a.data(), match.data(), row.data(), column.data(), 0), 0);
     EXPECT_EQ(match, (std::vector{1, 0}));
-    expect_near(row, {std::log(2), 0});
-    expect_near(column, {-std::log(3), -std::log(4)});
+    expect_near(row, {std::log(2), 0}, 1e-13);
+    expect_near(column, {-std::log(3), -std::log(4)}, 1e-13);
 
     EXPECT_EQ(mps_vextral(0, 0, 0, 2, ia.data(), ja.data(), a.data(), match.data(), row.data(), column.data(), 1), 0);
     EXPECT_EQ(match, (std::vector{1, 0}));
@@ -88,13 +83,13 @@ TEST(MatchingServices, TurnLogarithmsIntoFactors)
     const double largest = 1e25f;
     rr33adcopy_(&on, &n, perm.data(), logs.data(), order.data(), factors.data(), &general, &schur);
     EXPECT_EQ(order, perm);
-    expect_near(factors, {largest, std::exp(1), 1, 1, std::exp(3), 1});
+    expect_near(factors, {largest, std::exp(1), 1, 1, std::exp(3), 1}, 1e-13);
     rr33adcopy2_(&on, &n, perm.data(), logs.data(), factors.data(), &symmetric, &schur);
     EXPECT_NEAR(factors[0] / std::exp(30), 1, 1e-14);
     EXPECT_NEAR(factors[1], std::exp(2), 1e-13);
     rr33adcopy_(&identity, &n, perm.data(), logs.data(), order.data(), factors.data(), &general, &schur);
     EXPECT_EQ(order, (std::vector{1, 2, 3}));
-    expect_near(factors, {1, 1, 1, 1, 1, 1});
+    expect_near(factors, {1, 1, 1, 1, 1, 1}, 1e-13);
 }
 
 using Sparse = std::unique_ptr<ZEMAVXTR_smat, decltype(&ZEMAVXTR_smat_free)>;
@@ -179,7 +174,7 @@ TEST(MatchingServices, ScaleAndOrderWeakPivots)
     const Sparse a = matrix(3, true, {0, 2, 4, 5}, {0, 1, 1, 2, 2}, {4, 2, 0, 3, 0});
     std::vector<double> s(3);
     ZEMAVXTR_smat_equilibrate_ts(a.get(), s.data());
-    expect_near(s, {1 / 2., 1, 1 / 3.});
+    expect_near(s, {1 / 2., 1, 1 / 3.}, 1e-13);
 
     const Permutation cycles = permutation({0, 2, 1});
     const std::unique_ptr<ZEMAVXTR_permcycle, decltype(&ZEMAVXTR_permcycle_free)> pieces(ZEMAVXTR_permcycle_new_from(cycles.get()),

@@ -6,11 +6,9 @@
 #include <vector>
 
 #include "sparse/product.h"
-#include "support/problem.h"
+#include "support/view.h"
 
 namespace vx::test {
-
-Matrix view(const Problem& p) { return {MatrixType(p.type), {p.n, p.ia.data(), p.ja.data(), 1}, p.a.data()}; }
 
 double largest_difference(const std::vector<double>& x, const std::vector<double>& y)
 {

@@ -1,15 +1,14 @@
 // What callers see of the analysis: fill-in, returned orders, and options that tell about the structure of the matrix.
 
 #include <gtest/gtest.h>
-#include <sys/mman.h>
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <numeric>
 #include <random>
 #include <thread>
 
+#include "support/read_only.h"
 #include "support/solver.h"
 #include "vextral.h"
 
@@ -203,24 +202,6 @@ TEST(Structure, PairsWithoutAnyDiagonal)
         }
     }
 }
-
-/// A copy of values that cannot be written.
-template <class T> class ReadOnly {
-public:
-    explicit ReadOnly(const std::vector<T>& values) : bytes_(values.size() * sizeof(T))
-    {
-        data_ = static_cast<T*>(mmap(nullptr, bytes_, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-        std::memcpy(data_, values.data(), bytes_);
-        mprotect(data_, bytes_, PROT_READ);
-    }
-    ~ReadOnly() { munmap(data_, bytes_); }
-    ReadOnly(const ReadOnly&) = delete;
-    T* data() const { return data_; }
-
-private:
-    std::size_t bytes_;
-    T* data_;
-};
 
 TEST(Structure, NeverWritesTheMatrix)
 {
