@@ -2,11 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <functional>
 #include <memory>
 #include <thread>
 
 #include <omp.h>
+#include <sys/resource.h>
 
 #include "support/solver.h"
 #include "vextral.h"
@@ -109,6 +111,41 @@ TEST(Concurrency, CopiedHandlesFactorizeSideBySide)
         quality[k] = std::max(quality[k], residual(own, x, b));
     });
     for (const double q : quality) EXPECT_LT(q, 1e-12);
+}
+
+/// Address space for 60 MB more than the process has now: enough for the matrix, too little for the stacks of many threads.
+class NarrowSpace {
+public:
+    NarrowSpace()
+    {
+        getrlimit(RLIMIT_AS, &before_);
+        rlim_t pages = 0;
+        std::ifstream("/proc/self/statm") >> pages;
+        const rlimit narrow{pages * 4096 + (60 << 20), before_.rlim_max};
+        setrlimit(RLIMIT_AS, &narrow);
+    }
+    ~NarrowSpace() { setrlimit(RLIMIT_AS, &before_); }
+
+private:
+    rlimit before_;
+};
+
+TEST(Concurrency, ThreadsThatCannotStartAreDoneWithout)
+{
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "the sanitizer needs the address space";
+#endif
+    Problem p = large(11);
+    const Vector b = random_vector(p.n);
+    // A thread of its own: OpenMP has no team for it yet.
+    std::thread([&] {
+        omp_set_num_threads(64);
+        const NarrowSpace narrow;
+        Solver s(11, 64);
+        Vector right = b, x;
+        EXPECT_EQ(s.call(13, p, right, x), 0);
+        EXPECT_LT(residual(p, x, b), 1e-12);
+    }).join();
 }
 
 } // namespace

@@ -132,7 +132,7 @@ void Call::run()
     if (r_.phase == 33 && handle_ && !handle_->has_factor(r_.number)) r_.phase = 23;
     check_input(r_, handle_);
     return_parts();
-    if (r_.iparm(3) < 1) r_.iparm(3) = granted_threads();
+    if (r_.iparm(3) < 1) r_.iparm(3) = allowed_threads();
 
     if (r_.analyses()) analyse();
     if (r_.phase != 33) ++r_.pt[0];

@@ -25,7 +25,7 @@ EXPORT void get_proc_vextral_(int* threads)
 {
     const char* wanted = std::getenv("OMP_NUM_THREADS");
     *threads = wanted ? std::atoi(wanted) : 0;
-    if (*threads < 1) *threads = vx::granted_threads();
+    if (*threads < 1) *threads = vx::allowed_threads();
     std::printf("Using %d CPUS for the factorization \n ", *threads);
 }
 

@@ -11,10 +11,10 @@
 
 #include <amd.h>
 #include <metis.h>
-#include <omp.h>
 
 #include "api/export.h"
 #include "base/error.h"
+#include "base/threads.h"
 #include "order/decomposition.h"
 #include "order/metis.h"
 #include "order/minimum_degree.h"
@@ -58,7 +58,7 @@ void check_edges(const Rows& graph, const int* weight)
 
 Ordering dissect(const Rows& rows, const int* options, int domains, bool parallel = false)
 {
-    vx::OrderingOptions wanted{Plan::Method::dissection, parallel, domains, parallel ? omp_get_max_threads() : 1, {}};
+    vx::OrderingOptions wanted{Plan::Method::dissection, parallel, domains, parallel ? vx::allowed_threads() : 1, {}};
     std::copy_n(options, wanted.metis.size(), wanted.metis.begin());
     Ordering result = order(checked(rows), {}, wanted);
     if (options[use] != 0 && options[flags] & by_component) result.parts = {{0, rows.n - 1}};

@@ -4,10 +4,9 @@
 #include <cmath>
 #include <exception>
 
-#include <omp.h>
-
 #include "api/export.h"
 #include "api/records.h"
+#include "base/threads.h"
 #include "order/ordering.h"
 #include "order/pairing.h"
 #include "order/preprocess.h"
@@ -39,7 +38,7 @@ std::vector<Range> order(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, Plan::Meth
     DEMAND(perm != nullptr, "perm != NULL");
     DEMAND(perm->n == A->m, "perm->n == A->m");
     try {
-        vx::Ordering found = vx::order(vx::adjacency(rows_of(A)), {}, {method, parallel, domains, parallel ? omp_get_max_threads() : 1, {}});
+        vx::Ordering found = vx::order(vx::adjacency(rows_of(A)), {}, {method, parallel, domains, parallel ? vx::allowed_threads() : 1, {}});
         vx::invert(found.perm, perm->p);
         return std::move(found.domains);
     } catch (const std::exception&) {

@@ -7,6 +7,7 @@
 #include "api/export.h"
 #include "api/values.h"
 #include "base/field.h"
+#include "base/threads.h"
 #include "vextral_services.h"
 
 namespace vx {
@@ -101,7 +102,7 @@ EXPORT void ch_scat_cmplx_(const int* n, const int* map, const double* src, doub
 {
     const Complex* from = complex(src);
     Complex* to = complex(dst);
-    #pragma omp parallel for schedule(static)
+    #pragma omp parallel for schedule(static) num_threads(vx::ready(vx::allowed_threads()))
     for (int i = 0; i < *n; ++i) {
         if (map[i] > 0) to[map[i] - 1] = from[i];
         else to[-map[i] - 1] = std::conj(from[i]);
@@ -114,12 +115,12 @@ EXPORT void c_scat_cmplx_(const int* nnz, const int* map, const double* src, dou
     const Complex* from = complex(src);
     Complex* to = complex(dst);
     if (*mode > 10) {
-        #pragma omp parallel for schedule(static)
+        #pragma omp parallel for schedule(static) num_threads(vx::ready(vx::allowed_threads()))
         for (int j = 0; j < *n; ++j)
             for (int k = colptr[j] - 1; k < colptr[j + 1] - 1; ++k)
                 to[std::abs(map[k]) - 1] = from[k] * scol[j] * srow[rowidx[k] - 1];
     } else {
-        #pragma omp parallel for schedule(static)
+        #pragma omp parallel for schedule(static) num_threads(vx::ready(vx::allowed_threads()))
         for (int k = 0; k < *nnz; ++k) to[std::abs(map[k]) - 1] = from[k];
     }
 }

@@ -3,9 +3,8 @@
 #include <cmath>
 #include <limits>
 
-#include <omp.h>
-
 #include "api/export.h"
+#include "base/threads.h"
 #include "base/vector.h"
 #include "sparse/product.h"
 #include "vextral.h"
@@ -32,7 +31,7 @@ Norms measure(bool complex, int type, const Rows& rows, const double* a, const d
     if (rows.n < 1) return {};
     const std::int64_t count = std::int64_t(rows.n) * (complex ? 2 : 1);
     if (is_of_kind(type, complex)) {
-        Product({MatrixType(plain(type)), rows, a}, is_transposed(type), omp_get_max_threads()).multiply(1, x, y);
+        Product({MatrixType(plain(type)), rows, a}, is_transposed(type), vx::allowed_threads()).multiply(1, x, y);
     } else {
         for_each_index(count, [=](std::int64_t i) { y[i] = 0; });
     }

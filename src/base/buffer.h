@@ -8,6 +8,8 @@
 #include <span>
 #include <type_traits>
 
+#include "base/threads.h"
+
 namespace vx {
 
 /// Uninitialised memory for plain values. Pages of large buffers come into being when they are first touched, so the threads
@@ -25,7 +27,7 @@ public:
     explicit Buffer(const Buffer& other) : Buffer(other.size_)
     {
         constexpr std::size_t piece = (std::size_t(1) << 20) / sizeof(T) + 1;
-        #pragma omp parallel for if (size_ > 8 * piece)
+        #pragma omp parallel for num_threads(ready(allowed_threads(), size_ > 8 * piece))
         for (std::size_t at = 0; at < size_; at += piece) std::copy_n(other.data() + at, std::min(piece, size_ - at), data() + at);
     }
 

@@ -11,18 +11,15 @@
 
 namespace vx {
 
-/// The threads that a region may use: those planned by the analysis, if the caller's OpenMP settings still grant them.
-inline int team_size(int planned) { return std::max(1, std::min(planned, omp_get_max_threads())); }
+/// The threads that the caller's OpenMP settings grant a parallel region here.
+int allowed_threads();
 
-/// The threads that a parallel region gets here: fewer inside another one or under a limit.
-inline int granted_threads()
-{
-    int threads = 1;
-    #pragma omp parallel
-    #pragma omp single
-    threads = omp_get_num_threads();
-    return threads;
-}
+/// The threads that a region may use: those planned by the analysis, as far as they are allowed.
+inline int team_size(int planned) { return std::max(1, std::min(planned, allowed_threads())); }
+
+/// To be called for the threads of every region that begins. OpenMP ends the process when the system refuses it a thread; this one
+/// tries first, and answers 1 then, or when threads are not worth it.
+int ready(int threads, bool worth_it = true);
 
 /// While this object lives, BLAS called by the current thread works on that thread alone. Outside a parallel region the BLAS
 /// would spread even tiny products over all cores. Needed in every thread of a region too: a region of one thread does not

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "base/field.h"
+#include "base/threads.h"
 
 namespace vx {
 
@@ -14,7 +15,7 @@ inline constexpr std::int64_t worth_threads = 1000000;
 /// Runs work(i) for i = 0 .. count-1, long counts on the caller's default team.
 template <class Work> void for_each_index(std::int64_t count, Work&& work)
 {
-    #pragma omp parallel for schedule(static) if (count > worth_threads)
+    #pragma omp parallel for schedule(static) num_threads(ready(allowed_threads(), count > worth_threads))
     for (std::int64_t i = 0; i < count; ++i) work(i);
 }
 
@@ -25,7 +26,7 @@ template <class Term> double sum(std::int64_t count, Term&& term)
     constexpr int most = 128;
     const std::int64_t length = std::max<std::int64_t>((count + most - 1) / most, 2500);
     double pieces[most] = {};
-    #pragma omp parallel for schedule(static) if (count > worth_threads)
+    #pragma omp parallel for schedule(static) num_threads(ready(allowed_threads(), count > worth_threads))
     for (int k = 0; k < most; ++k) {
         const std::int64_t end = std::min((k + 1) * length, count);
         double piece[4] = {};       // four sums side by side: one would wait for each addition

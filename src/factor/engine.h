@@ -80,7 +80,7 @@ private:
         Signals finished(a_.supernodes());
         std::atomic<int> next{0};
         FirstFailure failure;
-        #pragma omp parallel num_threads(threads)
+        #pragma omp parallel num_threads(ready(threads))
         failure.run(a_.supernodes(), [&] {
             const SerialBlas serial;
             Workspace work(a_.n);

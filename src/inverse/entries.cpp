@@ -92,7 +92,7 @@ template <class T> void copy_entries(const Factor& inverse, const Rows& rows, co
     const T* lower = reinterpret_cast<const T*>(inverse.lower.data());
     const T* upper = reinterpret_cast<const T*>(inverse.upper.data());
     Wide* target = reinterpret_cast<Wide*>(values);
-    #pragma omp parallel for num_threads(team_size(threads)) if (rows.entries() > 10000) schedule(static)
+    #pragma omp parallel for num_threads(ready(team_size(threads), rows.entries() > 10000)) schedule(static)
     for (int i = 0; i < rows.n; ++i)
         for (int k = rows.first(i); k < rows.end(i); ++k) {
             const int j = rows.column(k);

@@ -47,7 +47,7 @@ public:
         factor_.holds = Factor::Holds::inverse;
         const double start = wall_seconds();
         std::atomic<int> next{0};
-        #pragma omp parallel num_threads(int(spaces_.size())) if (spaces_.size() > 1)
+        #pragma omp parallel num_threads(ready(int(spaces_.size())))
         {
             const SerialBlas guard;
             Workspace& work = spaces_[omp_get_thread_num()];

@@ -87,7 +87,7 @@ void solve_all(const Analysis& a, const Factor& factor, std::span<const InverseE
     std::atomic<int> next{0};
     FirstFailure failure;
     auto* target = reinterpret_cast<typename Field<T>::Input*>(values);
-    #pragma omp parallel num_threads(team) if (team > 1)
+    #pragma omp parallel num_threads(ready(team))
     failure.run(0, [&] {
         PathSolver<T, K> solver(a, factor);
         for (int g; (g = next++) < groups;) solver.solve(entries.subspan(first[g], first[g + 1] - first[g]), target + first[g]);

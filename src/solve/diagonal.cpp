@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/field.h"
+#include "base/threads.h"
 #include "sparse/permutation.h"
 
 namespace vx {
@@ -70,7 +71,7 @@ template <class T> void solve(const Matrix& matrix, bool transposed, int columns
 {
     const Rows& rows = matrix.rows;
     const T* values = reinterpret_cast<const T*>(matrix.values);
-    #pragma omp parallel if (std::ptrdiff_t(rows.n) * columns > 20000)
+    #pragma omp parallel num_threads(ready(allowed_threads(), std::ptrdiff_t(rows.n) * columns > 20000))
     for (int k = 0; k < columns; ++k) {
         const T* b = reinterpret_cast<const T*>(right_sides) + std::ptrdiff_t(k) * rows.n;
         T* x = reinterpret_cast<T*>(solutions) + std::ptrdiff_t(k) * rows.n;

@@ -42,7 +42,7 @@ public:
             }
         };
         if (threads == 1) return work();
-        #pragma omp parallel num_threads(threads)
+        #pragma omp parallel num_threads(ready(threads))
         work();
     }
 

@@ -29,7 +29,7 @@ template <class T, int K, class Value> void solve_panels(const SolveRequest& r, 
     threads = std::min(threads, panels);
     if (threads == 1) return work(1);
     FirstFailure failure;
-    #pragma omp parallel num_threads(threads)
+    #pragma omp parallel num_threads(ready(threads))
     failure.run(0, [&] { work(1); });
     failure.rethrow();
 }

@@ -35,7 +35,7 @@ template <class Index, class Produce, class Allocate, class Store>
 void group_by_key(std::vector<Index>& start, int keys, int chunks, const Produce& produce, const Allocate& allocate, const Store& store)
 {
     std::vector<Index> places(std::size_t(chunks) * keys);      // by chunk and key: first counts, then the next free place
-    #pragma omp parallel for num_threads(chunks) schedule(static) if(chunks > 1)
+    #pragma omp parallel for num_threads(ready(chunks)) schedule(static)
     for (int c = 0; c < chunks; ++c) {
         Index* const count = places.data() + std::size_t(c) * keys;
         produce(c, [=](int key, const auto&...) { ++count[key]; });
@@ -55,7 +55,7 @@ void group_by_key(std::vector<Index>& start, int keys, int chunks, const Produce
     start[keys] = sum;
     allocate(sum);
 
-    #pragma omp parallel for num_threads(chunks) schedule(static) if(chunks > 1)
+    #pragma omp parallel for num_threads(ready(chunks)) schedule(static)
     for (int c = 0; c < chunks; ++c) {
         Index* const next = places.data() + std::size_t(c) * keys;
         produce(c, [=, &store](int key, const auto&... item) { store(next[key]++, item...); });

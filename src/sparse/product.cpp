@@ -98,7 +98,7 @@ Product::Product(const Matrix& matrix, bool transposed, int threads) : matrix_(m
         parts_.push_back({first, end, first, end, 0});
         first = end;
     }
-    #pragma omp parallel for schedule(dynamic, 1) num_threads(threads_) if (entries >= worth_threads)
+    #pragma omp parallel for schedule(dynamic, 1) num_threads(ready(threads_, entries >= worth_threads))
     for (RowPart& part : parts_) {
         int low = part.first, high = part.end - 1;
         for (int k = rows.first(part.first); k < rows.first(part.end); ++k) {
@@ -130,7 +130,7 @@ template <class F> void Product::apply_as(int columns, const double* x_values, c
     const int n = matrix_.rows.n;
     const auto column = [n](auto* block, int k) { return block ? block + std::ptrdiff_t(k) * n : block; };
     T* sums = scratch_.get<T>(sums_ * std::min(columns, batch));
-    #pragma omp parallel num_threads(threads_) if (std::int64_t(matrix_.rows.entries()) * columns >= worth_threads)
+    #pragma omp parallel num_threads(ready(threads_, std::int64_t(matrix_.rows.entries()) * columns >= worth_threads))
     if (parts_.empty()) {
         in_groups(columns, [&](auto width, int k) { gather<F, width>(matrix_, column(x, k), column(b, k), column(y, k)); });
     } else {

@@ -128,7 +128,7 @@ void find_rows(Analysis& a, const Pattern& graph)
     const Schedule schedule = cut(a.parent, heights, 0.125 / threads);
     std::atomic<int> next{0};
     FirstFailure failure;
-    #pragma omp parallel num_threads(threads)
+    #pragma omp parallel num_threads(ready(threads))
     failure.run(0, [&] {
         RowFinder finder(a, graph, children);
         for (int item; (item = next++) < schedule.subtrees;)

@@ -195,7 +195,7 @@ Ordering dissect(const Pattern& graph, std::span<const int> weight, const Orderi
     const int domains = int(std::bit_ceil(unsigned(std::clamp(options.domains, 1, 128))));
     const int threads = graph.n > 2 * own_task ? team_size(options.threads) : 1;
     Dissection dissection(graph.n, domains, options, threads, merged);
-    #pragma omp parallel num_threads(threads) if(threads > 1)
+    #pragma omp parallel num_threads(ready(threads))
     #pragma omp single
     dissection.failure.run(0, [&] { dissection.order(whole(graph, weight), graph.n, 0); });
     dissection.failure.rethrow();
