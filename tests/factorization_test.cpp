@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 #include <thread>
 
 #include "support/solver.h"
@@ -204,6 +205,47 @@ TEST(Factorization, FailsWithoutAUsableFactor)
         EXPECT_EQ(solver.call(12, bad), -4) << c.name;
         EXPECT_EQ(solver.call(22, good), 0) << c.name;
     }
+}
+
+/// Heat conduction in a cube without a way out: singular but for `leak` at one point. size scales each equation and unknown.
+Problem insulated_cube(int type, int m, double leak, const std::function<double(int)>& size)
+{
+    const int n = m * m * m;
+    std::vector<Entry> entries;
+    std::vector<double> sum(n, 0);
+    sum[n / 2] = leak;
+    const auto join = [&](int i, int j) {
+        const double flow = 0.5 + (i * 37 + j * 11) % 101 / 100.;
+        const Complex turn = type == 4 ? std::polar(1., 0.1 * (i - j)) : Complex(1);
+        entries.push_back({i, j, -flow * turn * size(i) * size(j)});
+        entries.push_back({j, i, -flow * std::conj(turn) * size(i) * size(j)});
+        sum[i] += flow;
+        sum[j] += flow;
+    };
+    for (int i = 0; i < n; ++i)
+        for (const int step : {1, m, m * m})
+            if (i / step % m + 1 < m) join(i, i + step);
+    for (int i = 0; i < n; ++i) entries.push_back({i, i, sum[i] * size(i) * size(i)});
+    return from_entries(type, n, entries);
+}
+
+TEST(Factorization, RefusesWhatOnlyRoundingKeepsFromBeingSingular)
+{
+    const std::function<double(int)> even = [](int) { return 1; }, uneven = [](int i) { return std::ldexp(1, i % 60 - 30); };
+    for (const int type : {1, 2, 3, 4})
+        for (const int m : {2, 5, 12}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", " << m << " points");
+            Problem closed = insulated_cube(type, m, 0, even);
+            std::vector<double> b = random_vector(std::size_t(closed.n) * closed.parts()), x;
+            Plain solver(type);
+            EXPECT_EQ(solver.call(13, closed, b, x), -4);
+            EXPECT_NE(solver.call(33, closed, b, x), 0);
+            for (const auto& size : {even, uneven}) {
+                Problem open = insulated_cube(type, m, 1e-6, size);
+                EXPECT_EQ(solver.call(13, open, b, x), 0);
+                EXPECT_LT(residual(open, x, b), 1e-12);
+            }
+        }
 }
 
 TEST(Factorization, FailsOnAllThreadsAndGoesOn)

@@ -17,6 +17,7 @@
 #include "base/threads.h"
 #include "base/timer.h"
 #include "solve/diagonal.h"
+#include "solve/singular.h"
 
 namespace vx {
 
@@ -198,6 +199,10 @@ void Call::factorize()
                    .marks = r_.iparm(41) > 0 ? r_.ja + analysis.entries : nullptr,
                    .threads = r_.iparm(3)},
                   *slot.factor);
+    if (is_singular(r_.matrix(), analysis, *slot.factor, r_.iparm(3))) {
+        slot.factor->holds = Factor::Holds::nothing;
+        throw Failure(ErrorClass::numerical, -1, "the matrix is singular: rounding errors are all that is left of a pivot");
+    }
     slot.seconds = times_.factorization = wall_seconds() - start;
     slot.steps = 4;
     return_size();

@@ -1,0 +1,103 @@
+#include "solve/singular.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "base/vector.h"
+#include "order/matching.h"
+
+namespace vx {
+
+namespace {
+
+/// Rows and columns divided by these leave entries of at most 1, and after some passes one of about 1 in each.
+struct Sizes { std::vector<double> row, column; };
+
+Sizes find_sizes(const Matrix& matrix, int passes)
+{
+    const Rows& rows = matrix.rows;
+    const auto visit = [&](const auto& see) {
+        for (int i = 0; i < rows.n; ++i)
+            for (int k = rows.first(i); k < rows.end(i); ++k) see(i, rows.column(k), magnitude(matrix, k));
+    };
+    Sizes sizes{std::vector<double>(rows.n, 1), std::vector<double>(rows.n, 1)};
+    if (is_positive(matrix.type)) {
+        visit([&](int i, int j, double size) { if (i == j) sizes.row[i] = std::sqrt(size); });
+        return {sizes.row, sizes.row};
+    }
+    std::vector<double> row(rows.n), column(rows.n);
+    for (; passes > 0; --passes) {
+        std::ranges::fill(row, 0);
+        std::ranges::fill(column, 0);
+        visit([&](int i, int j, double size) {
+            size /= sizes.row[i] * sizes.column[j];
+            row[i] = std::max(row[i], size);
+            column[j] = std::max(column[j], size);
+        });
+        for (int i = 0; i < rows.n; ++i) {
+            sizes.row[i] *= std::sqrt(row[i]);
+            sizes.column[i] *= std::sqrt(column[i]);
+        }
+    }
+    return sizes;
+}
+
+/// The smallest pivot in relation to the matrix.
+double least_pivot(const Analysis& a, const Factor& factor, const Sizes& sizes)
+{
+    double least = std::numeric_limits<double>::infinity();
+    with_value_type(factor, [&]<class T>(T) {
+        for (int s = 0; s < a.supernodes(); ++s) {
+            const Block<const T> d = factor.lower_block<T>(a, s);
+            for (int k = 0; k < d.cols; ++k) {
+                const int i = a.perm[a.first(s) + k];
+                const double pivot = std::abs(d(k, k)) / sizes.column[i];
+                least = std::min(least, is_positive(factor.type) ? pivot * pivot : pivot / sizes.row[i]);
+            }
+        }
+    });
+    return least;
+}
+
+/// x := size · x for `parts` doubles a value; returns the norm.
+double scale(const std::vector<double>& size, int parts, std::vector<double>& x)
+{
+    for (std::size_t i = 0; i < x.size(); ++i) x[i] *= size[i / parts];
+    return std::sqrt(square_norm(std::int64_t(x.size()), x.data()));
+}
+
+/// From below, and with few exceptions within a factor of 10: one step of inverse iteration from random signs.
+double norm_of_inverse(const Analysis& a, const Factor& factor, const Sizes& sizes, int threads)
+{
+    const int parts = is_complex(factor.type) ? 2 : 1;
+    std::vector<double> x(std::size_t(a.n) * parts);
+    unsigned random = 1;
+    for (double& value : x) value = (random = random * 1664525 + 1013904223) >> 31 ? 1 : -1;
+    scale(sizes.row, parts, x);
+    solve(a, factor, {.threads = threads}, 1, x.data(), x.data());
+    const double length = scale(sizes.column, parts, x);
+    for (double& value : x) value /= length;
+    if (factor.type == MatrixType::complex_structural)
+        for (std::size_t i = 1; i < x.size(); i += 2) x[i] = -x[i];
+    scale(sizes.column, parts, x);
+    solve(a, factor, {.transposed = true, .threads = threads}, 1, x.data(), x.data());
+    return scale(sizes.row, parts, x);
+}
+
+} // namespace
+
+bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
+{
+    if (is_general(factor.type) || (is_symmetric(factor.type) && !is_positive(factor.type)) || analysis.plan.schur > 0) return false;
+    const double noise = 16 * (factor.options.single_precision ? std::numeric_limits<float>::epsilon() : std::numeric_limits<double>::epsilon());
+    for (const int passes : {1, 8}) {
+        const Sizes sizes = find_sizes(matrix, passes);
+        if (least_pivot(analysis, factor, sizes) > noise * analysis.n) return false;
+        if (norm_of_inverse(analysis, factor, sizes, threads) < 1 / noise) return false;
+    }
+    return true;
+}
+
+} // namespace vx
