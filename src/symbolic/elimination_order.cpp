@@ -13,20 +13,26 @@ namespace vx {
 
 namespace {
 
-/// The pairs or else the blocks of the plan, among the first `leading` equations.
-Groups find_groups(int leading, int block, const Pairs& pairs)
+/// Each pair, loose ones only when they are wanted.
+Groups group_pairs(int leading, const Pairs& pairs, bool with_loose)
 {
     Groups groups;
     for (int i = 0; i < leading; ++i) {
-        if (!pairs.empty()) {
-            if (!pairs.leads(i)) continue;
-            groups.member.push_back(i);
-            if (pairs.partner(i) != i) groups.member.push_back(pairs.partner(i));
-            groups.close();
-        } else {
-            groups.member.push_back(i);
-            if ((i + 1) % block == 0 || i + 1 == leading) groups.close();
-        }
+        const bool alone = pairs.partner(i) == i || (!with_loose && pairs.is_loose(i));
+        if (!alone && !pairs.leads(i)) continue;
+        groups.member.push_back(i);
+        if (!alone) groups.member.push_back(pairs.partner(i));
+        groups.close();
+    }
+    return groups;
+}
+
+Groups group_blocks(int leading, int size)
+{
+    Groups groups;
+    for (int i = 0; i < leading; ++i) {
+        groups.member.push_back(i);
+        if ((i + 1) % size == 0 || i + 1 == leading) groups.close();
     }
     return groups;
 }
@@ -97,21 +103,38 @@ Ordering cheapest_order(const Pattern& graph, std::span<const int> weight, const
     return operations(graph, dissection.perm) < work ? dissection : minimum_degree;
 }
 
+/// Of the groups first, then of the equations without one, which keep their order.
+Ordering order_groups(const Pattern& graph, const Groups& groups, const OrderingOptions& options)
+{
+    Ordering ordering;
+    if (groups.count() == graph.n) ordering = cheapest_order(graph, {}, options);
+    else if (groups.count() > 0) ordering = expanded(cheapest_order(quotient(graph, groups), groups.weights(), options), groups);
+    for (int i = int(ordering.perm.size()); i < graph.n; ++i) ordering.perm.push_back(i);
+    return ordering;
+}
+
+/// Where much is to do, it may save half of it that one equation of a loose pair waits instead of going with the other.
+Ordering order_pairs(const Pattern& graph, int leading, const Pairs& pairs, const OrderingOptions& options)
+{
+    constexpr double worth_a_try = 1e6;                 // operations an equation
+    constexpr double worth_it = 0.8;                    // pairs are the safer way
+    Ordering together = order_groups(graph, group_pairs(leading, pairs, true), options);
+    if (!pairs.any_loose()) return together;
+    const double work = operations(graph, together.perm);
+    if (work < worth_a_try * graph.n) return together;
+    Ordering apart = pairs.loans().applied(order_groups(graph, group_pairs(leading, pairs, false), options));
+    return operations(graph, apart.perm) < worth_it * work ? apart : together;
+}
+
 Ordering find_order(const Pattern& graph, const Plan& plan, const Pairs& pairs)
 {
     const int leading = graph.n - std::max(plan.schur, plan.dense_tail);
     const int domains = std::min<int>(std::bit_ceil(unsigned(std::max(plan.threads, 1))), graph.n);
     const int tries = plan.parallel_dissection ? 1 : 2;         // for speed or for the last percent
     const OrderingOptions options{plan.method, plan.parallel_dissection, domains, plan.threads, plan.metis, tries, 1.2f};
-    Ordering ordering;
-    if (leading == graph.n && plan.block <= 1 && pairs.empty()) {
-        ordering = cheapest_order(graph, {}, options);
-    } else if (leading > 0) {
-        const Groups groups = find_groups(leading, std::max(plan.block, 1), pairs);
-        ordering = expanded(cheapest_order(quotient(graph, groups), groups.weights(), options), groups);
-    }
+    Ordering ordering = pairs.empty() ? order_groups(graph, group_blocks(leading, std::max(plan.block, 1)), options)
+                                      : order_pairs(graph, leading, pairs, options);
     gather_domains(ordering);
-    for (int i = leading; i < graph.n; ++i) ordering.perm.push_back(i);
     return ordering;
 }
 

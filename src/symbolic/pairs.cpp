@@ -1,32 +1,59 @@
 #include "symbolic/pairs.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "order/matching.h"
 
 namespace vx {
 
-Pairs::Pairs(const Matrix& matrix, const Preprocessing& found) : partner_(found.partner), diagonal_(partner_.size())
+namespace {
+
+constexpr double usable = 0.01;         // smaller pivots would let the rest of the matrix grow too much
+
+} // namespace
+
+Pairs::Pairs(const Matrix& matrix, const Preprocessing& found)
+    : partner_(found.partner), between_(partner_.size()), diagonal_(partner_.size()), matrix_(matrix), scaling_(found.scaling)
 {
     if (partner_.empty()) return;
-    const auto scale = [&](int i) { return found.scaling ? found.scaling->row[i] : 1.0; };
-    std::vector<double> between(partner_.size());
+    const auto scale = [&](int i) { return scaling_ ? scaling_->row[i] : 1.0; };
     for (int i = 0; i < matrix.rows.n; ++i)
         for (int k = matrix.rows.first(i); k < matrix.rows.end(i); ++k) {
             const int j = matrix.rows.column(k);
             if (j == i) diagonal_[i] = magnitude(matrix, k) * scale(i) * scale(i);
-            else if (j == partner_[i]) between[i] = between[j] = magnitude(matrix, k) * scale(i) * scale(j);
+            else if (j == partner_[i]) between_[i] = between_[j] = magnitude(matrix, k) * scale(i) * scale(j);
         }
     for (int i = 0; i < matrix.rows.n; ++i)
-        if (between[i] > 0) diagonal_[i] /= between[i];
+        if (between_[i] > 0) diagonal_[i] /= between_[i];
 }
+
+Loans Pairs::loans() const
+{
+    constexpr double large = 0.1;
+    std::vector<double> needs(partner_.size());
+    for (int i = 0; i < matrix_.rows.n; ++i) {
+        const bool loose = is_loose(i);
+        if (diagonal_[i] >= usable && (loose || partner_[i] == i)) continue;
+        needs[i] = loose ? large * between_[i] : std::numeric_limits<double>::quiet_NaN();
+    }
+    return Loans(matrix_, scaling_.get(), needs);
+}
+
+bool Pairs::any_loose() const
+{
+    for (int i = 0; i < matrix_.rows.n; ++i)
+        if (is_loose(i)) return true;
+    return false;
+}
+
+bool Pairs::is_loose(int i) const { return partner_[i] != i && std::max(diagonal_[i], diagonal_[partner_[i]]) >= usable; }
 
 Pattern Pairs::padded(const Rows& rows, bool all) const
 {
-    constexpr double pivot = 0.01;          // smaller ones would let the rest of the matrix grow too much
     std::vector<int> partner = partner_;
     for (int i = 0; i < rows.n; ++i)
-        if (!all && std::max(diagonal_[i], diagonal_[partner_[i]]) >= pivot) partner[i] = i;
+        if (!all && is_loose(i)) partner[i] = i;
     return pad_pairs(rows, partner);
 }
 

@@ -2,12 +2,15 @@
 
 #include <vector>
 
-#include "order/preprocess.h"
+#include "symbolic/loans.h"
 
 namespace vx {
 
-/// Equations of a symmetric matrix that are eliminated as pairs, one right after the other. Only when they share a supernode can the
-/// factorization use them as a 2×2 pivot.
+/// What the order of elimination owes to the 2×2 pivots of a symmetric matrix.
+///
+/// Where neither equation of a pair has a usable diagonal entry, both must be eliminated one right after the other and share a
+/// supernode; only then can the factorization use them as a 2×2 pivot. Where one has, it is enough that the other comes late, which
+/// leaves the ordering more freedom.
 class Pairs {
 public:
     Pairs() = default;
@@ -23,12 +26,22 @@ public:
         return diagonal_[i] > diagonal_[j] || (i <= j && !(diagonal_[j] > diagonal_[i]));       // one of them also with a NaN
     }
 
-    /// The matrix, enlarged so that pairs share a supernode: all of them or those without a pivot of its own.
+    /// One of them could stand alone.
+    bool is_loose(int i) const;
+    bool any_loose() const;
+
+    /// What the other ones of loose pairs wait for when they are not eliminated together.
+    Loans loans() const;
+
+    /// The matrix, enlarged so that pairs share a supernode: all of them or those that are not loose.
     Pattern padded(const Rows& rows, bool all) const;
 
 private:
     std::vector<int> partner_;
-    std::vector<double> diagonal_;      // in relation to the entry between both equations, scaling included
+    std::vector<double> between_;       // the entry between both equations, scaled
+    std::vector<double> diagonal_;      // in relation to it
+    Matrix matrix_;
+    std::shared_ptr<const Scaling> scaling_;
 };
 
 } // namespace vx
