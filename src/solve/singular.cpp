@@ -18,24 +18,25 @@ struct Sizes { std::vector<double> row, column; };
 Sizes find_sizes(const Matrix& matrix, int passes)
 {
     const Rows& rows = matrix.rows;
-    const auto visit = [&](const auto& see) {
-        for (int i = 0; i < rows.n; ++i)
-            for (int k = rows.first(i); k < rows.end(i); ++k) see(i, rows.column(k), magnitude(matrix, k));
-    };
     Sizes sizes{std::vector<double>(rows.n, 1), std::vector<double>(rows.n, 1)};
-    if (is_positive(matrix.type)) {
-        visit([&](int i, int j, double size) { if (i == j) sizes.row[i] = std::sqrt(size); });
+    if (is_positive(matrix.type)) {                     // there is a factor, so no diagonal entry is missing
+        for (int i = 0; i < rows.n; ++i) {
+            const int* const entry = std::find(rows.index + rows.first(i), rows.index + rows.end(i), i + rows.base);
+            sizes.row[i] = std::sqrt(magnitude(matrix, entry - rows.index));
+        }
         return {sizes.row, sizes.row};
     }
     std::vector<double> row(rows.n), column(rows.n);
     for (; passes > 0; --passes) {
         std::ranges::fill(row, 0);
         std::ranges::fill(column, 0);
-        visit([&](int i, int j, double size) {
-            size /= sizes.row[i] * sizes.column[j];
-            row[i] = std::max(row[i], size);
-            column[j] = std::max(column[j], size);
-        });
+        for (int i = 0; i < rows.n; ++i)
+            for (int k = rows.first(i); k < rows.end(i); ++k) {
+                const int j = rows.column(k);
+                const double size = magnitude(matrix, k) / (sizes.row[i] * sizes.column[j]);
+                row[i] = std::max(row[i], size);
+                column[j] = std::max(column[j], size);
+            }
         for (int i = 0; i < rows.n; ++i) {
             sizes.row[i] *= std::sqrt(row[i]);
             sizes.column[i] *= std::sqrt(column[i]);
