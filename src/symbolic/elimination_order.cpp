@@ -104,11 +104,11 @@ Ordering cheapest_order(const Pattern& graph, std::span<const int> weight, const
 }
 
 /// Of the groups first, then of the equations without one, which keep their order.
-Ordering order_groups(const Pattern& graph, const Groups& groups, const OrderingOptions& options)
+Ordering order_groups(const Pattern& graph, const Groups& groups, const OrderingOptions& options, decltype(order)* order_by = cheapest_order)
 {
     Ordering ordering;
-    if (groups.count() == graph.n) ordering = cheapest_order(graph, {}, options);
-    else if (groups.count() > 0) ordering = expanded(cheapest_order(quotient(graph, groups), groups.weights(), options), groups);
+    if (groups.count() == graph.n) ordering = order_by(graph, {}, options);
+    else if (groups.count() > 0) ordering = expanded(order_by(quotient(graph, groups), groups.weights(), options), groups);
     for (int i = int(ordering.perm.size()); i < graph.n; ++i) ordering.perm.push_back(i);
     return ordering;
 }
@@ -122,7 +122,7 @@ Ordering order_pairs(const Pattern& graph, int leading, const Pairs& pairs, cons
     if (!pairs.any_loose()) return together;
     const double work = operations(graph, together.perm);
     if (work < worth_a_try * graph.n) return together;
-    Ordering apart = pairs.loans().applied(order_groups(graph, group_pairs(leading, pairs, false), options));
+    Ordering apart = pairs.loans().applied(order_groups(graph, group_pairs(leading, pairs, false), options, order));
     return operations(graph, apart.perm) < worth_it * work ? apart : together;
 }
 
