@@ -31,8 +31,8 @@ public:
         const std::int64_t entries = w_.start.back();
         take_heaviest();
         move_one();
-        if (search(8 * entries + 10000)) return;        // most matrices need less than one look at each entry
-        bid(10 * entries);
+        if (search(2 * entries + 10000)) return;        // most matrices need less than one look at each entry
+        bid(4 * entries);
         search(everything);
     }
 

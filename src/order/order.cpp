@@ -1,9 +1,11 @@
 #include <amd.h>
 
 #include <algorithm>
-#include <new>
+#include <cstdint>
+#include <limits>
 #include <numeric>
 
+#include "base/buffer.h"
 #include "base/error.h"
 #include "order/decomposition.h"
 #include "order/dissection/dissect.h"
@@ -34,17 +36,27 @@ Ordering dissect_reduced(const Pattern& graph, std::span<const int> weight, cons
     });
 }
 
+/// amd_order would check, sort and mirror the graph first.
 Ordering approximate_minimum_degree(const Pattern& graph)
 {
     Ordering result;
-    result.perm.resize(graph.n);
+    const int n = graph.n;
+    result.perm.resize(n);
     std::iota(result.perm.begin(), result.perm.end(), 0);
     if (graph.entries() == 0) return result;
-    double info[AMD_INFO];
-    const int status = amd_order(graph.n, graph.start.data(), graph.index.data(), result.perm.data(), nullptr, info);
-    if (status == AMD_OUT_OF_MEMORY) throw std::bad_alloc();
-    if (status != AMD_OK && status != AMD_OK_BUT_JUMBLED) throw Failure(ErrorClass::ordering, status, "minimum degree failed");
-    result.operations = graph.n + 2 * info[AMD_NMULTSUBS_LDL];
+
+    const std::int64_t space = std::int64_t(graph.entries()) + graph.entries() / 5 + n;         // what the library recommends
+    if (space > std::numeric_limits<int>::max()) throw Failure(ErrorClass::ordering, 0, "too large for minimum degree");
+    Buffer<int> work(7 * std::size_t(n)), lists(space);
+    std::vector<int> start(graph.start.begin(), graph.start.end() - 1);
+    std::copy(graph.index.begin(), graph.index.end(), lists.data());
+    const auto part = [&](int k) { return work.data() + std::size_t(k) * n; };
+    for (int v = 0; v < n; ++v) part(0)[v] = graph.start[v + 1] - graph.start[v];
+    double info[AMD_INFO], control[AMD_CONTROL];
+    amd_defaults(control);
+    amd_2(n, start.data(), lists.data(), part(0), int(space), graph.entries(), part(1), part(2), result.perm.data(), part(3), part(4),
+          part(5), part(6), control, info);
+    result.operations = n + 2 * info[AMD_NMULTSUBS_LDL];
     return result;
 }
 

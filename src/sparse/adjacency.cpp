@@ -9,13 +9,15 @@ namespace vx {
 
 namespace {
 
+[[noreturn]] void too_many_edges() { throw Failure(ErrorClass::overflow, -182, "the graph has too many edges"); }
+
 /// Turns counts into starts: start[i+1] holds the count of i before and the end of i afterwards.
 void accumulate(std::vector<int>& start)
 {
     std::int64_t sum = 0;
     for (int& entry : start) {
         sum += entry;
-        if (sum > std::numeric_limits<int>::max()) throw Failure(ErrorClass::overflow, -182, "the graph has too many edges");
+        if (sum > std::numeric_limits<int>::max()) too_many_edges();
         entry = int(sum);
     }
 }
@@ -87,29 +89,21 @@ Pattern adjacency(const Rows& rows, std::span<const int> row_of)
     const int n = rows.n;
     const Pattern columns = transposed(rows, row_of);
     std::vector<int> seen(n, -1);
-
-    // Calls visit for each neighbour of vertex i once.
-    const auto neighbours = [&](int i, auto&& visit) {
+    Pattern graph{n, std::vector<int>(n + 1), {}};
+    graph.index.reserve(rows.entries() + rows.entries() / 8);
+    for (int i = 0; i < n; ++i) {
         const int row = row_of.empty() ? i : row_of[i];
         seen[i] = i;
         for (int p = columns.start[i]; p < columns.start[i + 1]; ++p) {
             const int j = columns.index[p];
-            if (j != i) visit(j);
+            if (j != i) graph.index.push_back(j);
             seen[j] = i;
         }
-        for (int p = rows.first(row); p < rows.end(row); ++p) {
-            const int j = rows.column(p);
-            if (seen[j] != i) visit(j);
-        }
-    };
-
-    Pattern graph{n, std::vector<int>(n + 1), {}};
-    for (int i = 0; i < n; ++i) neighbours(i, [&](int) { ++graph.start[i + 1]; });
-    accumulate(graph.start);
-    graph.index.resize(graph.entries());
-    std::fill(seen.begin(), seen.end(), -1);
-    int next = 0;
-    for (int i = 0; i < n; ++i) neighbours(i, [&](int j) { graph.index[next++] = j; });
+        for (int p = rows.first(row); p < rows.end(row); ++p)
+            if (const int j = rows.column(p); seen[j] != i) graph.index.push_back(j);
+        if (graph.index.size() > std::size_t(std::numeric_limits<int>::max())) too_many_edges();
+        graph.start[i + 1] = int(graph.index.size());
+    }
     return graph;
 }
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <bit>
+#include <cstdint>
 #include <numeric>
 
 #include "base/error.h"
@@ -86,12 +87,13 @@ bool takes_long_by_minimum_degree(const Pattern& graph)
 }
 
 /// Nested dissection, unless minimum degree leaves less to do. That is often so for networks and optimal control, and there it is
-/// also much quicker than a dissection; on large grids it has no chance.
+/// also much quicker than a dissection; on large graphs it has no chance but where they are nearly trees.
 Ordering cheapest_order(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
 {
     constexpr int most_vertices = 200000;
     constexpr double worth_a_dissection = 3e4;          // operations a vertex
-    if (options.method != Plan::Method::dissection || graph.n > most_vertices || takes_long_by_minimum_degree(graph))
+    const bool hopeless = graph.n > most_vertices && graph.entries() > 3.5 * graph.n;
+    if (options.method != Plan::Method::dissection || hopeless || takes_long_by_minimum_degree(graph))
         return order(graph, weight, options);
     OrderingOptions quick = options;
     quick.method = Plan::Method::amd;
