@@ -375,8 +375,9 @@ TEST(Schedule, ItemsHoldEverySupernodeAfterItsDescendants)
     std::vector<int> order = natural_order(p.n);
     std::shuffle(order.begin(), order.end(), std::mt19937(5));
     const auto a = analysed(p, plan_for(2), order);
-    for (const double share : {0.0, 0.01, 0.2, 1.0}) {
-        const Schedule schedule = cut(*a, share);
+    for (const auto& [share, chain] : {std::pair(0.0, 0.0), {0.01, 0.0}, {0.2, 0.0}, {1.0, 0.0}, {0.01, 0.02 * a->operations}}) {
+        const Schedule schedule = cut(a->parent, a->work, share, chain);
+        int longest = 0;
         std::vector<int> item(a->supernodes(), -1);
         double before = a->operations;
         for (int i = 0; i < schedule.items(); ++i) {
@@ -388,12 +389,14 @@ TEST(Schedule, ItemsHoldEverySupernodeAfterItsDescendants)
                 EXPECT_TRUE(k == schedule.first[i] || schedule.order[k - 1] < schedule.order[k]);
             }
             if (i >= schedule.subtrees) {
-                EXPECT_EQ(schedule.first[i + 1], schedule.first[i] + 1);
+                longest = std::max(longest, schedule.first[i + 1] - schedule.first[i]);
+                EXPECT_TRUE(work <= chain || schedule.first[i + 1] == schedule.first[i] + 1);
             } else {
                 EXPECT_LE(work, std::min(before, share * a->operations) * (1 + 1e-12));
             }
             before = work;
         }
+        EXPECT_EQ(longest > 1, chain > 0);
         for (int s = 0; s < a->supernodes(); ++s) {
             ASSERT_GE(item[s], 0);
             if (a->parent[s] == -1) continue;

@@ -51,32 +51,51 @@ public:
     void run(int threads)
     {
         constexpr double worth_a_team = 1e7;
-        if (threads > 1 && effort(a_.operations, a_.supernodes(), a_.sources.size(), a_.lower_values()) > worth_a_team) return run_team(threads);
+        if (threads > 1 && effort(a_.operations, a_.supernodes(), a_.sources.size(), a_.lower_values()) > worth_a_team) {
+            const std::vector<double> efforts = this->efforts();
+            if (has_branches(efforts)) return run_team(threads, efforts);
+        }
         const SerialBlas serial;
         Workspace work(a_.n);
         for (int s = 0; s < a_.supernodes(); ++s) compute(s, work, [](int) {});
     }
 
 private:
+    static constexpr double worth_a_change = 5e5;           // of threads: what is smaller stays with one
+
     /// The time that some supernodes take, in operations of large products. In very sparse matrices the bookkeeping counts most.
     static double effort(double operations, double supernodes, double sources, double values)
     {
         return operations + 2000 * supernodes + 800 * sources + 10 * values;
     }
 
-    Schedule schedule(int threads) const
+    std::vector<double> efforts() const
     {
-        std::vector<double> efforts(a_.supernodes());
+        std::vector<double> result(a_.supernodes());
         for (int s = 0; s < a_.supernodes(); ++s)
-            efforts[s] = effort(a_.work[s], 1, double(a_.sources_of(s).size()), double(a_.lower_start[s + 1] - a_.lower_start[s]));
-        return cut(a_.parent, efforts, 1.0 / (16 * threads));
+            result[s] = effort(a_.work[s], 1, double(a_.sources_of(s).size()), double(a_.lower_start[s + 1] - a_.lower_start[s]));
+        return result;
+    }
+
+    /// Whether there is something to do at the same time: large supernodes overlap, but a chain of small ones is the work of one thread.
+    bool has_branches(const std::vector<double>& efforts) const
+    {
+        std::vector<double> path(efforts.size());
+        double longest = 0, all = 0;
+        for (std::size_t s = 0; s < efforts.size(); ++s) {
+            path[s] += std::min(efforts[s], worth_a_change);
+            longest = std::max(longest, path[s]);
+            all += efforts[s];
+            if (const int parent = a_.parent[s]; parent != -1) path[parent] = std::max(path[parent], path[s]);
+        }
+        return longest < 0.5 * all;
     }
 
     /// Threads take whole subtrees first, then the supernodes above them, each of which waits for its sources one by one. It cannot
     /// deadlock: whoever waits does so for work that was handed out earlier.
-    void run_team(int threads)
+    void run_team(int threads, const std::vector<double>& efforts)
     {
-        const Schedule schedule = this->schedule(threads);
+        const Schedule schedule = cut(a_.parent, efforts, 1.0 / (16 * threads), worth_a_change);
         Signals finished(a_.supernodes());
         std::atomic<int> next{0};
         FirstFailure failure;

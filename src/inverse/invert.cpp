@@ -35,7 +35,7 @@ public:
         for (int s = 0; s < a_.supernodes(); ++s) all += work[s] = double(a_.below(s)) * a_.below(s) * a_.width(s);
         constexpr double worth_a_team = 1e6;
         const int team = all < worth_a_team ? 1 : team_size(threads);
-        schedule_ = cut(a_.parent, work, team == 1 ? 1 : 1.0 / (16 * team));
+        schedule_ = cut(a_.parent, work, team == 1 ? 1 : 1.0 / (16 * team), worth_a_team);
         const double cut_in = wall_seconds();
         spaces_.reserve(team);
         for (int t = 0; t < team; ++t) spaces_.emplace_back(a_);

@@ -63,53 +63,90 @@ void count_operations(Analysis& a)
 
 Schedule cut(const Analysis& a, double share) { return cut(a.parent, a.work, share); }
 
-Schedule cut(const std::vector<int>& parent, const std::vector<double>& work, double share)
+namespace {
+
+/// Subtrees with little work each, so many that no bundle has more than `most`, the largest bundle first. Marks what is in them.
+struct Bundles {
+    Bundles(const std::vector<int>& parent, const std::vector<double>& total, double most) : of(parent.size(), none)
+    {
+        for (int s = int(parent.size()) - 1; s >= 0; --s) {
+            if (parent[s] != -1 && of[parent[s]] != none) {
+                of[s] = of[parent[s]];
+            } else if (total[s] <= most) {
+                if (all.empty() || all.back().work + total[s] > most) all.push_back({0, int(all.size()), 0});
+                all.back().work += total[s];
+                of[s] = all.back().number;
+            }
+            if (of[s] != none) ++all[of[s]].size;
+        }
+        std::sort(all.begin(), all.end(), [](const Bundle& x, const Bundle& y) { return x.work != y.work ? x.work > y.work : x.number > y.number; });
+    }
+
+    static constexpr int none = -1;
+
+    struct Bundle { double work; int number, size; };
+    std::vector<Bundle> all;
+    std::vector<int> of;                                // by supernode
+};
+
+/// What stands above the subtrees, in chains.
+struct Chains {
+    Chains(const std::vector<int>& parent, const std::vector<double>& work, const std::vector<int>& bundle_of, double most)
+        : next(parent.size(), -1)
+    {
+        const int count = int(parent.size());
+        std::vector<int> depth(count), children(count), only_child(count), start(count);
+        std::vector<double> together(work);             // of a chain, at its end
+        for (int s = count - 1; s >= 0; --s)
+            if (parent[s] != -1) depth[s] = depth[parent[s]] + 1;
+        for (int s = 0; s < count; ++s) {
+            if (bundle_of[s] != Bundles::none) continue;
+            const int child = only_child[s];
+            if (children[s] == 1 && together[child] + work[s] <= most) {
+                next[child] = s;
+                together[s] += together[child];
+            } else {
+                first.push_back(s);
+            }
+            if (parent[s] == -1) continue;
+            ++children[parent[s]];
+            only_child[parent[s]] = s;
+        }
+        // Deepest first: all branches get on at the same time, and nobody waits long for the one before.
+        std::stable_sort(first.begin(), first.end(), [&](int s, int t) { return depth[s] > depth[t]; });
+    }
+
+    std::vector<int> first, next;
+};
+
+} // namespace
+
+Schedule cut(const std::vector<int>& parent, const std::vector<double>& work, double share, double chain)
 {
     const int count = int(parent.size());
     std::vector<double> total(work);                    // of the subtree
     double whole = 0;
     for (int s = 0; s < count; ++s) (parent[s] == -1 ? whole : total[parent[s]]) += total[s];
-
-    struct Bundle { double work; int number, size; };
-    std::vector<Bundle> bundles;
-    std::vector<int> bundle_of(count, -1);              // -1: above the subtrees
-    const double most = share * whole;
-    for (int s = count - 1; s >= 0; --s) {
-        if (parent[s] != -1 && bundle_of[parent[s]] != -1) {
-            bundle_of[s] = bundle_of[parent[s]];
-        } else if (total[s] <= most) {
-            if (bundles.empty() || bundles.back().work + total[s] > most) bundles.push_back({0, int(bundles.size()), 0});
-            bundles.back().work += total[s];
-            bundle_of[s] = bundles.back().number;
-        }
-        if (bundle_of[s] != -1) ++bundles[bundle_of[s]].size;
-    }
-    std::sort(bundles.begin(), bundles.end(), [](const Bundle& x, const Bundle& y) {
-        return x.work != y.work ? x.work > y.work : x.number > y.number;
-    });
+    const Bundles bundles(parent, total, share * whole);
 
     Schedule schedule;
-    schedule.subtrees = int(bundles.size());
+    schedule.subtrees = int(bundles.all.size());
     schedule.first.assign(1, 0);
-    std::vector<int> next(bundles.size());              // where the next supernode of a bundle goes
-    for (const Bundle& b : bundles) {
+    schedule.order.resize(count);
+    std::vector<int> next(bundles.all.size());          // where the next supernode of a bundle goes
+    for (const Bundles::Bundle& b : bundles.all) {
         next[b.number] = schedule.first.back();
         schedule.first.push_back(schedule.first.back() + b.size);
     }
-    schedule.order.resize(count);
-    for (int s = 0, above = schedule.first.back(); s < count; ++s) {
-        if (bundle_of[s] != -1) schedule.order[next[bundle_of[s]]++] = s;
-        else {
-            schedule.order[above++] = s;
-            schedule.first.push_back(above);
-        }
+    for (int s = 0; s < count; ++s)
+        if (bundles.of[s] != Bundles::none) schedule.order[next[bundles.of[s]]++] = s;
+
+    int place = schedule.first.back();
+    const Chains chains(parent, work, bundles.of, chain);
+    for (int s : chains.first) {
+        for (; s != -1; s = chains.next[s]) schedule.order[place++] = s;
+        schedule.first.push_back(place);
     }
-    // Deepest first: all branches get on at the same time, and nobody waits long for the one before.
-    std::vector<int> depth(count);
-    for (int s = count - 1; s >= 0; --s)
-        if (parent[s] != -1) depth[s] = depth[parent[s]] + 1;
-    std::stable_sort(schedule.order.begin() + schedule.first[schedule.subtrees], schedule.order.end(),
-                     [&](int s, int t) { return depth[s] > depth[t]; });
     return schedule;
 }
 

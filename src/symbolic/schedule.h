@@ -10,8 +10,8 @@ namespace vx {
 /// The supernode tree cut into pieces of work that threads take in turn.
 ///
 /// Each of the first `subtrees` items is a whole subtree, or several small ones; the item with most work comes first. After them
-/// comes every supernode above them, one an item, those farthest from a root first. Whoever takes items in this order and waits only
-/// for descendants cannot deadlock.
+/// come the supernodes above them, those farthest from a root first: each alone, or small ones that follow each other. Whoever takes
+/// items in this order and waits only for descendants cannot deadlock.
 struct Schedule {
     std::vector<int> first;         // items()+1, into order
     std::vector<int> order;         // supernodes, ascending inside an item
@@ -24,7 +24,8 @@ struct Schedule {
 /// share: the largest part of the whole work that one of the first items may have. There are at most about 2/share of them.
 Schedule cut(const Analysis& analysis, double share);
 
-/// The same for any measure of the work in each supernode.
-Schedule cut(const std::vector<int>& parent, const std::vector<double>& work, double share);
+/// The same for any measure of the work in each supernode. Those above the subtrees that can only follow each other make one item up
+/// to `chain` work together: a change of threads takes longer than a small supernode.
+Schedule cut(const std::vector<int>& parent, const std::vector<double>& work, double share, double chain = 0);
 
 } // namespace vx
