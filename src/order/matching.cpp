@@ -1,12 +1,14 @@
 #include "order/matching.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
-#include <complex>
 #include <limits>
+#include <numbers>
 #include <span>
 #include <utility>
 
+#include "base/vectorized.h"
 #include "sparse/group.h"
 #include "sparse/heap.h"
 
@@ -25,15 +27,18 @@ public:
     {
     }
 
-    void run()
+    /// Returns false when it takes more than so many looks at entries.
+    bool begin(std::int64_t effort)
     {
-        constexpr std::int64_t everything = std::numeric_limits<std::int64_t>::max();
-        const std::int64_t entries = w_.start.back();
         take_heaviest();
         move_one();
-        if (search(2 * entries + 10000)) return;        // most matrices need less than one look at each entry
-        bid(4 * entries);
-        search(everything);
+        return search(effort);
+    }
+
+    void finish()
+    {
+        bid(4 * w_.start.back());
+        search(std::numeric_limits<std::int64_t>::max());
     }
 
 private:
@@ -85,12 +90,14 @@ private:
 void Assignment::take_heaviest()
 {
     for (int i = 0; i < w_.rows(); ++i) {
-        row_price_[i] = -largest;
-        std::int64_t heaviest = -1;
-        for (std::int64_t k = w_.start[i]; k < w_.start[i + 1]; ++k)
-            if (w_.weight[k] > row_price_[i] || (w_.weight[k] == row_price_[i] && w_.column[heaviest] != i))
-                row_price_[i] = w_.weight[heaviest = k];
-        if (heaviest >= 0 && is_free(w_.column[heaviest])) assign(i, w_.column[heaviest]);
+        const std::int64_t first = w_.start[i], end = w_.start[i + 1];
+        double most = -largest;
+        for (std::int64_t k = first; k < end; ++k) most = std::max(most, w_.weight[k]);
+        row_price_[i] = most;
+        int column = -1;
+        for (std::int64_t k = first; k < end && column != i; ++k)
+            if (w_.weight[k] == most) column = w_.column[k];
+        if (column >= 0 && is_free(column)) assign(i, column);
     }
 }
 
@@ -215,30 +222,41 @@ bool Assignment::find_path(int root)
 void Assignment::scan(int row)
 {
     Heap heap = nearest_columns();
-    effort_ -= w_.start[row + 1] - w_.start[row];
-    for (std::int64_t k = w_.start[row]; k < w_.start[row + 1]; ++k) {
-        const int column = w_.column[k];
-        if (place_[column] == settled) continue;
-        const double step = row_price_[row] + column_price_[column] - w_.weight[k], distance = distance_ + step;
-        if (distance > shortest_) continue;
-        if (is_free(column)) shortest_ = distance;
-        if (place_[column] != unseen && distance >= -nearness_[column]) continue;
+    const std::int64_t first = w_.start[row], end = w_.start[row + 1];
+    effort_ -= end - first;
+    // Copies: the compiler would read members again after each store.
+    const int* const column_of = w_.column.data();
+    const double* const weight = w_.weight.data();
+    const double* const price = column_price_.data();
+    const double* const nearness = nearness_.data();
+    const int* const place = place_.data();
+    const double distance_so_far = distance_, base = row_price_[row];
+    const double nothing = distance_so_far * std::numeric_limits<double>::epsilon();
+    double shortest = shortest_;
+    for (std::int64_t k = first; k < end; ++k) {
+        const int column = column_of[k];
+        const double step = base + price[column] - weight[k], distance = distance_so_far + step;
+        if (distance > shortest || place[column] == settled) continue;
+        const bool free = is_free(column);
+        if (free) shortest = distance;
+        if (place[column] != unseen && distance >= -nearness[column]) continue;
         from_row_[column] = row;
-        if (step <= distance_ * std::numeric_limits<double>::epsilon()) {
-            if (is_free(column)) {
+        if (step <= nothing) {
+            if (free) {
                 end_ = column;
                 break;
             }
-            if (place_[column] != unseen) heap.remove(place_[column]);
+            if (place[column] != unseen) heap.remove(place[column]);
             settle(column);
-        } else if (place_[column] == unseen) {
+        } else if (place[column] == unseen) {
             heap.push(column, -distance);
         } else {
             nearness_[column] = -distance;
-            heap.rise(place_[column]);
+            heap.rise(place[column]);
         }
     }
-    row_price_[row] += distance_;
+    shortest_ = shortest;
+    row_price_[row] += distance_so_far;
 }
 
 void Assignment::settle(int column)
@@ -284,6 +302,77 @@ bool Assignment::can_end(int root)
     return found;
 }
 
+Weights transposed(const Weights& weights)
+{
+    const auto produce = [&](int, const auto& emit) {
+        for (int i = 0; i < weights.rows(); ++i)
+            for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) emit(weights.column[k], i, weights.weight[k]);
+    };
+    Weights result;
+    result.columns = weights.rows();
+    const auto allocate = [&](std::int64_t count) {
+        result.column = Buffer<int>(count);
+        result.weight = Buffer<double>(count);
+    };
+    group_by_key(result.start, weights.columns, 1, produce, allocate, [&](std::int64_t at, int column, double weight) {
+        result.column[at] = column;
+        result.weight[at] = weight;
+    });
+    return result;
+}
+
+Matching without_matches(int rows, int columns)
+{
+    return {std::vector<int>(columns, -1), std::vector<double>(rows), std::vector<double>(columns)};
+}
+
+Matching transposed(const Matching& matching)
+{
+    Matching result = without_matches(int(matching.column_log.size()), int(matching.row_log.size()));
+    for (int j = 0; j < int(matching.row_of.size()); ++j)
+        if (matching.row_of[j] >= 0) result.row_of[matching.row_of[j]] = j;
+    result.row_log = matching.column_log;
+    result.column_log = matching.row_log;
+    return result;
+}
+
+/// Most matrices need less than one look at each entry. Where rows have to search far for a column, columns often find a row nearby.
+/// What neither settles soon is left to an auction.
+Matching match(const Weights& weights)
+{
+    const std::int64_t entries = weights.start.back();
+    const bool two_ways = weights.rows() == weights.columns && !weights.symmetric;
+    Matching matching = without_matches(weights.rows(), weights.columns);
+    Assignment assignment(weights, matching);
+    if (assignment.begin((two_ways ? entries / 4 : entries) + 10000)) return matching;
+    if (two_ways) {
+        const Weights by_column = transposed(weights);
+        Matching other = without_matches(weights.columns, weights.rows());
+        if (Assignment(by_column, other).begin(8 * entries + 10000)) return transposed(other);
+    }
+    assignment.finish();
+    return matching;
+}
+
+/// Of positive numbers, with an error of a few units in the last place. Much quicker than one call for each.
+VECTORIZED void take_logarithms(double* x, std::int64_t count)
+{
+    constexpr double tiny = 0x1p-1022, lift = 0x1p54, shifter = 0x1p52;
+    constexpr std::uint64_t root_half = 0x3fe6a09e667f3bcd;             // the bits of sqrt(0.5)
+    for (std::int64_t k = 0; k < count; ++k) {
+        const bool subnormal = x[k] < tiny;
+        const auto bits = std::bit_cast<std::uint64_t>(subnormal ? x[k] * lift : x[k]);
+        // x = 2^exponent · m with sqrt(0.5) <= m < sqrt(2), and log m is twice the area tangent of (m - 1) / (m + 1).
+        const std::uint64_t biased = (bits - root_half + (std::uint64_t(2048) << 52)) >> 52;
+        const double exponent = std::bit_cast<double>(biased | std::bit_cast<std::uint64_t>(shifter)) - (shifter + 2048) - (subnormal ? 54 : 0);
+        const double m = std::bit_cast<double>(bits - ((biased - 2048) << 52));
+        const double s = (m - 1) / (m + 1), z = s * s;
+        const double sum = (((((((((z / 21 + 1.0 / 19) * z + 1.0 / 17) * z + 1.0 / 15) * z + 1.0 / 13) * z + 1.0 / 11) * z + 1.0 / 9) * z +
+                                1.0 / 7) * z + 1.0 / 5) * z + 1.0 / 3) * z;
+        x[k] = exponent * std::numbers::ln2 + 2 * (s + s * sum);
+    }
+}
+
 /// The logarithms of entries from the first `source_rows` rows. place(i, j, take) calls take(row, column) for each place that entry
 /// (i, j) goes to.
 template <class Place>
@@ -307,29 +396,50 @@ Weights collect_weights(const Matrix& matrix, int source_rows, int rows, int col
     };
     group_by_key(result.start, rows, chunks, produce, allocate, [&](std::int64_t at, int column, double size) {
         result.column[at] = column;
-        result.weight[at] = std::log(size);
+        result.weight[at] = size;
     });
+    take_logarithms(result.weight.data(), result.start.back());
+    return result;
+}
+
+/// The same for the leading block of a matrix whose entries are stored in the order that is wanted.
+Weights copy_weights(const Matrix matrix, int leading)
+{
+    const Rows source = matrix.rows;
+    Weights result;
+    result.columns = leading;
+    result.start.resize(leading + 1);
+    result.column = Buffer<int>(source.end(leading - 1));
+    result.weight = Buffer<double>(source.end(leading - 1));
+    int* const column = result.column.data();
+    double* const weight = result.weight.data();
+    int kept = 0;
+    for (int i = 0; i < leading; ++i) {
+        for (int k = source.first(i), end = source.end(i); k < end; ++k) {
+            const int j = source.column(k);
+            const double size = magnitude(matrix, k);
+            column[kept] = j;
+            weight[kept] = size;
+            kept += int(j < leading) & int(size > 0) & int(size <= largest);
+        }
+        result.start[i + 1] = kept;
+    }
+    take_logarithms(result.weight.data(), kept);
     return result;
 }
 
 } // namespace
 
-double magnitude(const Matrix& matrix, std::int64_t entry)
-{
-    const double* a = matrix.values;
-    if (!is_complex(matrix.type)) return std::abs(a[entry]);
-    const double real = a[2 * entry], imaginary = a[2 * entry + 1], square = real * real + imaginary * imaginary;
-    return square > 1e-280 && square < 1e280 ? std::sqrt(square) : std::hypot(real, imaginary);     // mostly the quick way
-}
-
 Weights log_magnitudes(const Matrix& matrix, int leading, int threads)
 {
-    const bool triangle = is_symmetric(matrix.type);
-    return collect_weights(matrix, leading, leading, leading, threads, [=](int i, int j, const auto& take) {
+    if (!is_symmetric(matrix.type)) return copy_weights(matrix, leading);
+    Weights result = collect_weights(matrix, leading, leading, leading, threads, [=](int i, int j, const auto& take) {
         if (j >= leading) return;
         take(i, j);
-        if (triangle && i != j) take(j, i);
+        if (i != j) take(j, i);
     });
+    result.symmetric = true;
+    return result;
 }
 
 Weights log_couplings(const Matrix& matrix, int split, int leading, int threads)
@@ -342,8 +452,7 @@ Weights log_couplings(const Matrix& matrix, int split, int leading, int threads)
 Matching find_matching(Weights weights, std::vector<double> column_weight)
 {
     for (std::int64_t k = 0; k < weights.start.back(); ++k) weights.weight[k] -= column_weight[weights.column[k]];
-    Matching matching{std::vector<int>(weights.columns, -1), std::vector<double>(weights.rows()), std::vector<double>(weights.columns)};
-    Assignment(weights, matching).run();
+    Matching matching = match(weights);
     for (double& price : matching.row_log) price = -price;
     for (int j = 0; j < weights.columns; ++j) matching.column_log[j] = -matching.column_log[j] - column_weight[j];
     return matching;

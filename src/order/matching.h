@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #include <vector>
 
@@ -14,6 +15,7 @@ struct Weights {
     std::vector<std::int64_t> start{0};
     Buffer<int> column;
     Buffer<double> weight;
+    bool symmetric = false;
 
     int rows() const { return int(start.size()) - 1; }
 };
@@ -27,7 +29,13 @@ struct Matching {
 };
 
 /// The modulus of an entry, by its number in the caller's arrays.
-double magnitude(const Matrix& matrix, std::int64_t entry);
+inline double magnitude(const Matrix& matrix, std::int64_t entry)
+{
+    const double* a = matrix.values;
+    if (!is_complex(matrix.type)) return std::abs(a[entry]);
+    const double real = a[2 * entry], imaginary = a[2 * entry + 1], square = real * real + imaginary * imaginary;
+    return square > 1e-280 && square < 1e280 ? std::sqrt(square) : std::hypot(real, imaginary);     // mostly the quick way
+}
 
 /// The logarithms of the moduli in the leading block, of symmetric types in both triangles. Zeros and what is no finite number have
 /// no entry.
