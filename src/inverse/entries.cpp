@@ -32,9 +32,11 @@ public:
 
     struct Place { std::int64_t at = -1; bool upper = false; };
 
-    /// Among the values of the factor; at < 0: outside its pattern, which can happen when rows were matched to columns.
+    /// Among the values of the factor; at < 0: outside its pattern, which can happen when rows were matched to columns, and is said of
+    /// all when there are several diagonal blocks: the inverse has entries between them for which L has no place.
     Place find(int i, int j) const
     {
+        if (!a_.foreign.empty()) return {};
         const auto [p, q] = entry(i, j);
         const int s = a_.supernode_of[q];
         if (p >= a_.first(s)) return in_column(p, q, a_.lower_start[s], 0, false);
@@ -70,7 +72,7 @@ Missing missing_entries(const Analysis& a, const Factor& factor, const Rows& row
 {
     struct Entry { InverseEntry place; int number; double scale; };
     std::vector<Entry> entries;
-    if (!a.matched_row.empty())
+    if (!a.matched_row.empty() || !a.foreign.empty())
         for (int i = 0; i < rows.n; ++i)
             for (int k = rows.first(i); k < rows.end(i); ++k)
                 if (const int j = rows.column(k); map.find(i, j).at < 0) entries.push_back({map.entry(i, j), k, map.scale(i, j)});
@@ -177,6 +179,10 @@ try {
     const Missing missing = missing_entries(analysis, *factor, rows, map, threads);
     InversionTimes times;
     const auto work = [&](Factor& target) {
+        if (!analysis.foreign.empty()) {
+            target.holds = Factor::Holds::inverse;
+            return;
+        }
         times = invert(analysis, target, threads);
         with_value_type(target, [&]<class T>(T) { copy_entries<T>(target, rows, map, threads, values); });
     };

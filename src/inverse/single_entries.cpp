@@ -51,10 +51,18 @@ public:
     }
 
 private:
-    /// The supernode of a column and those above it, unless they are there already. Their right-hand sides begin with 0.
+    /// The supernode of a column and all that it reaches, unless they are there already. Their right-hand sides begin with 0.
     void add_path(int column)
     {
-        for (int s = a_.supernode_of[column]; s >= 0 && !seen_[s]; s = a_.parent[s]) {
+        std::size_t next = path_.size();
+        climb(a_.supernode_of[column]);
+        for (; next < path_.size() && !a_.foreign.empty(); ++next)
+            for (const int row : a_.rows(path_[next]).last(a_.foreign[path_[next]])) climb(a_.supernode_of[row]);
+    }
+
+    void climb(int s)
+    {
+        for (; s >= 0 && !seen_[s]; s = a_.parent[s]) {
             seen_[s] = 1;
             path_.push_back(s);
             std::fill(&x_[a_.first(s)], &x_[a_.first(s)] + a_.width(s), Lanes<T, K>());

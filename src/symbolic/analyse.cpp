@@ -1,5 +1,6 @@
 #include "base/error.h"
 #include "base/timer.h"
+#include "order/diagonal_blocks.h"
 #include "order/preprocess.h"
 #include "sparse/adjacency.h"
 #include "symbolic/elimination_tree.h"
@@ -17,15 +18,46 @@ Pattern adjacency_of(const Matrix& matrix, const Analysis& a, const Pairs& pairs
     return adjacency_of_triangle(pairs.padded(matrix.rows, all));
 }
 
+/// Blocks that depend on others, but not the others on them, can be factorized apart. Where there are many small ones, as in models of
+/// processes that follow each other, that saves nearly all of the work.
+std::vector<int> blocks_to_separate(const Analysis& a, const Rows& rows)
+{
+    const Plan& plan = a.plan;
+    constexpr int small = 10;                           // the largest block has at most one equation in so many
+    if (!is_general(plan.type) || plan.schur > 0 || plan.caller_order > 0 || plan.partial_solve != 0 || plan.block > 1 || plan.dense_tail > 0)
+        return {};
+    std::vector<int> block = diagonal_blocks(rows, a.matched_row), size(a.n);
+    for (const int b : block)
+        if (++size[b] * std::int64_t(small) > a.n) return {};
+    return block;
+}
+
+void keep_inside(Pattern& graph, const std::vector<int>& block)
+{
+    int kept = 0, next = 0;
+    for (int v = 0; v < graph.n; ++v) {
+        for (; next < graph.start[v + 1]; ++next)
+            if (const int u = graph.index[next]; block[u] == block[v]) graph.index[kept++] = u;
+        graph.start[v + 1] = kept;
+    }
+    graph.index.resize(kept);
+}
+
 /// From the order of the equations to the rows of every supernode.
 void find_structure(Analysis& a, const Matrix& matrix, const Pairs& pairs, const int* perm)
 {
     Stopwatch watch;
     Pattern graph = allocating(Area::adjacency, [&] { return adjacency_of(matrix, a, pairs); });
+    const std::vector<int> block = allocating(Area::ordering, [&] { return blocks_to_separate(a, matrix.rows); });
+    if (!block.empty()) keep_inside(graph, block);
     const std::size_t graph_bytes = graph.bytes();
     const std::size_t ordering_bytes = sizeof(int) * (6 * std::size_t(graph.entries()) + 24 * std::size_t(graph.n));    // nearly, measured
     a.seconds.adjacency = watch.lap();
-    const std::vector<Range> domains = allocating(Area::ordering, [&] { return order_equations(a, graph, pairs, perm); });
+    std::vector<Range> domains = allocating(Area::ordering, [&] { return order_equations(a, graph, pairs, perm); });
+    if (!block.empty()) {
+        allocating(Area::ordering, [&] { separate_blocks(a, block); });
+        domains.clear();
+    }
     a.seconds.ordering = watch.lap();
     const Pattern ordered = allocating(Area::adjacency, [&] { return renumbered(graph, a.perm, a.position); });
     a.peak_bytes = a.bytes() + graph_bytes + ordering_bytes;
@@ -36,6 +68,7 @@ void find_structure(Analysis& a, const Matrix& matrix, const Pairs& pairs, const
         find_supernodes(a, parent, column_counts(ordered, parent));
         convert_domains(a, domains);
         find_rows(a, ordered);
+        if (!block.empty()) add_foreign_rows(a, matrix.rows, block);
     });
     a.peak_bytes = std::max(a.peak_bytes, a.bytes() + graph_bytes);
     a.seconds.symbolic = watch.lap();
@@ -86,7 +119,7 @@ std::size_t Analysis::bytes() const
 {
     const auto sum = [](const auto&... v) { return (0 + ... + (v.size() * sizeof(v[0]))); };
     return sizeof *this + sweeps.bytes() +
-           sum(perm, position, matched_row, first_column, supernode_of, parent, row_start, row_index, lower_start, upper_start,
+           sum(perm, position, matched_row, first_column, supernode_of, parent, foreign, row_start, row_index, lower_start, upper_start,
                source_start, sources, domains, work, input.lower.first, input.lower.entry, input.lower.place, input.upper.first,
                input.upper.entry, input.upper.place);
 }

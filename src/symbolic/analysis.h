@@ -63,6 +63,7 @@ struct Analysis {
     std::vector<int> first_column;          // supernodes()+1
     std::vector<int> supernode_of;          // by column
     std::vector<int> parent;                // -1 at roots; always larger than the child
+    std::vector<int> foreign;               // how many of its last rows lie in other diagonal blocks; empty: there is one block
     int longest_chain = 0;                  // columns that could be one supernode but for the cap on its width
     std::vector<std::int64_t> row_start;    // supernodes()+1, into row_index
     Buffer<int> row_index;
@@ -85,6 +86,7 @@ struct Analysis {
     int width(int s) const { return first_column[s + 1] - first_column[s]; }
     int height(int s) const { return int(row_start[s + 1] - row_start[s]); }
     int below(int s) const { return height(s) - width(s); }
+    int foreign_rows(int s) const { return foreign.empty() ? 0 : foreign[s]; }
     std::span<const int> rows(int s) const { return {row_index.data() + row_start[s], std::size_t(height(s))}; }
     std::span<const Source> sources_of(int s) const
     {

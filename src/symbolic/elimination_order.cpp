@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "order/groups.h"
 #include "sparse/adjacency.h"
+#include "sparse/group.h"
 #include "sparse/permutation.h"
 #include "symbolic/elimination_tree.h"
 #include "symbolic/structure.h"
@@ -163,6 +164,13 @@ std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const Pair
     a.position.resize(a.n);
     invert(a.perm, a.position.data());
     return std::move(ordering.domains);
+}
+
+void separate_blocks(Analysis& a, const std::vector<int>& block)
+{
+    const std::vector<int> perm = a.perm;
+    distribute(a.n, perm, a.perm, [&](int i) { return block[i]; });
+    invert(a.perm, a.position.data());
 }
 
 } // namespace vx

@@ -13,12 +13,18 @@ std::shared_ptr<Analysis> analyse(const Matrix& matrix, const Plan& plan, const 
 /// perm, position and marked. perm: what the caller handed in. Returns the leaf domains as positions.
 std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const Pairs& pairs, const int* perm);
 
+/// Moves diagonal blocks one behind the other. block: by equation.
+void separate_blocks(Analysis& a, const std::vector<int>& block);
+
 /// Supernodes: columns j-1 and j share one when j is the parent of j-1 and column j-1 has just the rows of j and its own. None is
 /// wider than the plan allows, none crosses the start of a trailing block.
 void find_supernodes(Analysis& a, const std::vector<int>& parent, const std::vector<int>& count);
 
 /// The rows of each supernode and the places of its blocks. graph: in factor order.
 void find_rows(Analysis& a, const Pattern& graph);
+
+/// Adds the rows in which L has entries of other diagonal blocks. block: by equation.
+void add_foreign_rows(Analysis& a, const Rows& rows, const std::vector<int>& block);
 
 /// The leaf domains as supernodes.
 void convert_domains(Analysis& a, const std::vector<Range>& positions);

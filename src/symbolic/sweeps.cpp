@@ -103,6 +103,7 @@ private:
 void count_outside(const Analysis& a, Sweeps& w)
 {
     w.outside.resize(a.supernodes());
+    if (w.parts() == 1) return;
     std::vector<int> end(a.supernodes());               // of the columns of these ancestors
     for (int s = a.supernodes() - 1; s >= 0; --s) {
         const int up = a.parent[s];
@@ -170,7 +171,7 @@ Sweeps cut(const Analysis& a, std::int64_t most)
 Sweeps cut_for_solves(const Analysis& a)
 {
     const std::int64_t all = a.lower_values() + a.upper_values();
-    Sweeps w = cut(a, all < small ? all : all / subtree_share);
+    Sweeps w = cut(a, all < small || !a.foreign.empty() ? all : all / subtree_share);
     if (w.parts() > 1 && 2 * longest_way(a, w) > a.lower_values()) w = cut(a, all);
     find_links(a, w);
     if (w.parts() > w.groups) {

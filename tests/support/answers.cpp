@@ -90,7 +90,7 @@ public:
     {
         kind_.type = type;
         const int n = script.one_of({1 + script.below(12), 1 + script.below(60), 1 + script.below(200)});
-        shape_ = script.below(4);
+        shape_ = script.below(5);
         degree_ = 1 + script.below(8);
         width_ = 1 + script.below(6);
         a_ = Dense(n);
@@ -141,7 +141,8 @@ private:
         case 0: return int(random_() % a_.n) < degree_;
         case 1: return std::abs(i - j) <= width_;
         case 2: return std::max(i, j) >= a_.n - width_ || std::min(i, j) < width_ / 3;
-        default: return i / width_ == j / width_ || (i + j) % 23 == 0;
+        case 3: return i / width_ == j / width_ || (i + j) % 23 == 0;
+        default: return i / width_ == j / width_ || (i > j && int(random_() % a_.n) < degree_);     // blocks that follow each other
         }
     }
 
