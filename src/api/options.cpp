@@ -23,7 +23,7 @@ constexpr IntegerParameter integers[] = {
     {5, analysis, 0, 0, "positive: perm is the order of elimination. Negative: the order is returned in perm"},
     {6, every_call, 0, 0, "1: solutions replace the right-hand sides in b. 0: they go to x"},
     {7, nobody, 0, 0, "returns the steps of iterative refinement"},
-    {8, every_call, 0, 0, "most steps of iterative refinement. 0: two when pivots were replaced, else none. -99: none"},
+    {8, every_call, 0, 0, "most steps of iterative refinement. 0: two when pivots were replaced or the solution is not accurate, else none. -99: none"},
     {9, every_call, 0, 0, "negative: iparm(17) is left as the analysis estimated it"},
     {10, factorization, {13, 0, 8, 13, 0, 8, 8, 12, 12}, {13, 0, 8, 13, 0, 8, 8, 13, 13}, "pivots below 10^-x are replaced"},
     {11, analysis, {0, 0, 0, 0, 0, 1, 1, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 1, 1},

@@ -22,6 +22,7 @@ struct FactorOptions {
 /// What a factorization reports about the matrix.
 struct Summary {
     int perturbed = 0;              // pivots that were replaced
+    double growth = 0;              // the largest pivot in relation to the entries of the matrix; not for Cholesky
     int positive = 0, negative = 0; // real symmetric types only
     double log_determinant = 0;     // of the modulus, for the caller's own matrix
     double phase = 0;               // of the determinant, complex types
@@ -90,5 +91,8 @@ void factorize(const Job& job, Factor& factor);
 
 /// The largest modulus beside the diagonal, which tells how small a pivot may be.
 double largest_off_diagonal(const Matrix& matrix);
+
+/// The modulus of the largest real or imaginary part.
+double largest_part(const Matrix& matrix);
 
 } // namespace vx

@@ -91,6 +91,14 @@ double largest_off_diagonal(const Matrix& matrix)
     return largest;
 }
 
+double largest_part(const Matrix& matrix)
+{
+    double largest = 0;
+    const std::int64_t parts = matrix.rows.entries() * std::int64_t(is_complex(matrix.type) ? 2 : 1);
+    for (std::int64_t k = 0; k < parts; ++k) largest = std::max(largest, std::abs(matrix.values[k]));
+    return largest;
+}
+
 void factorize(const Job& job, Factor& factor)
 {
     const Analysis& a = job.analysis;
@@ -115,6 +123,7 @@ void factorize(const Job& job, Factor& factor)
         allocating(Area::work, [&] { Engine<Family>(job, factor, family, active).run(team_size(job.threads)); });
     });
     factor.summary = summarize(a, factor);
+    if (!is_positive(type) && !scaling) factor.summary.growth /= largest_part(job.matrix);     // scaled entries are at most 1
     factor.holds = Factor::Holds::factor;
 }
 

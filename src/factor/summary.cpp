@@ -1,5 +1,6 @@
 #include "factor/summary.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numeric>
 
@@ -60,7 +61,7 @@ public:
             for_each_pivot(&factor_.row_pivot[first], d.cols, [&](int k) { see(F::diagonal(d(k, k))); },
                            [&](int k) { see_pair(d(k, k), d(k + 1, k), d(k + 1, k + 1)); });
         } else {
-            for (int k = 0; k < d.cols; ++k) determinant.multiply(d(k, k));
+            for (int k = 0; k < d.cols; ++k) multiply(d(k, k));
             count_interchanges(factor_.row_pivot, first, d.cols);
             if (is_general(factor_.type)) count_interchanges(factor_.column_pivot, first, d.cols);
         }
@@ -68,11 +69,18 @@ public:
 
     LongProduct<Wide> determinant;
     int positive = 0, negative = 0;
+    double largest = 0;         // pivot, of 2×2 pivots the entry beside the diagonal
 
 private:
-    void see(Wide pivot)
+    void multiply(Wide pivot)
     {
         determinant.multiply(pivot);
+        largest = std::max(largest, std::abs(std::real(pivot)) + std::abs(std::imag(pivot)));
+    }
+
+    void see(Wide pivot)
+    {
+        multiply(pivot);
         ++(std::real(pivot) > 0 ? positive : negative);
     }
 
@@ -82,6 +90,7 @@ private:
         const Wide mirrored = Double::mirror(joint);
         const Wide rest = Double::diagonal(first) / mirrored * (Double::diagonal(second) / joint) - 1.0;
         for (const Wide x : {joint, mirrored, rest}) determinant.multiply(x);
+        largest = std::max(largest, std::abs(std::real(joint)) + std::abs(std::imag(joint)));
         const bool definite = std::real(rest) > 0, above = std::real(first) > 0;
         positive += definite ? 2 * above : 1;
         negative += definite ? 2 * !above : 1;
@@ -117,6 +126,7 @@ template <class F> Summary summarize_as(const Analysis& a, const Factor& factor)
         }
     if (is_odd(a.matched_row)) diagonal.determinant.multiply(-1);
 
+    result.growth = diagonal.largest;
     result.perturbed = std::accumulate(factor.perturbed.begin(), factor.perturbed.end(), 0);
     result.log_determinant = diagonal.determinant.logarithm();
     if (is_complex(factor.type) && !is_hermitian(factor.type)) result.phase = diagonal.determinant.phase();

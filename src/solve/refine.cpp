@@ -16,9 +16,18 @@ namespace {
 
 double ratio(double part, double whole) { return part == 0 ? 0 : part / whole; }
 
+bool is_there(const Matrix& matrix) { return matrix.values && matrix.rows.start && matrix.rows.index; }
+
 bool wanted(const Factor& factor, const RefineOptions& refine)
 {
-    return refine.steps != -99 && (refine.steps != 0 || refine.perturbed > 0 || factor.summary.perturbed > 0);
+    return refine.steps != 0 || refine.perturbed > 0 || factor.summary.perturbed > 0;
+}
+
+/// Pivots that outgrow the matrix tell of small ones before them, which may have cost digits.
+bool is_doubtful(const Factor& factor)
+{
+    constexpr double bearable = 100;
+    return factor.summary.growth > bearable;
 }
 
 /// All norms run over all columns at once.
@@ -106,6 +115,8 @@ public:
         if (!last_ && std::isfinite(residual_)) copy(std::int64_t(x_.size()), x_.data(), x);
     }
 
+    double residual() const { return residual_; }
+
 private:
     Buffer<double> x_;
     double residual_ = std::numeric_limits<double>::infinity();
@@ -122,8 +133,10 @@ bool gives_solutions(const Analysis& analysis, const SolveOptions& solve)
 RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
                            const RefineOptions& refine, int columns, const double* b, double* x)
 {
+    constexpr double accurate = 1e-13, useless = 1e-8;
     RefineResult result;
-    if (!gives_solutions(analysis, options) || !wanted(factor, refine)) {
+    const bool asked = wanted(factor, refine);
+    if (!gives_solutions(analysis, options) || !is_there(matrix) || refine.steps == -99 || !(asked || is_doubtful(factor))) {
         solve(analysis, factor, options, columns, b, x);
         return result;
     }
@@ -137,12 +150,15 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
 
     const double right_side = std::sqrt(square_norm(size, b)), solution = square_norm(size, x);
     Product product(matrix, options.transposed, options.threads);
-    Progress progress(refine, right_side);
+    RefineOptions limits = refine;
+    if (!asked) limits.steps = 10;                      // most need one
+    Progress progress(limits, right_side);
     Best best(size);
     for (bool on = true; on;) {
-        ++result.steps;
         product.residual(columns, x, b, r.data());
         const double residual = std::sqrt(square_norm(size, r.data()));
+        if (!asked && residual <= accurate * right_side) return result;
+        ++result.steps;
         best.see(x, residual);
         solve(analysis, factor, options, columns, r.data(), r.data());
         const double correction = sum(size, [=, dx = r.data()](std::int64_t i) {
@@ -155,6 +171,7 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
         on = progress.goes_on(step, result);
     }
     best.restore(x);
+    if (!asked && best.residual() > useless * (right_side + largest_part(matrix) * std::sqrt(solution))) result.diverged = true;
     return result;
 }
 

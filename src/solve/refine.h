@@ -5,7 +5,7 @@
 namespace vx {
 
 struct RefineOptions {
-    int steps = 0;              // at most |steps|; 0: two when pivots were perturbed; -99: none
+    int steps = 0;              // at most |steps|; 0: two when pivots were perturbed or digits were lost; -99: none
     int perturbed = 0;          // replaced pivots that the caller tells of; those of the factor count anyway
     bool trace = false;         // print a line a step
 };
