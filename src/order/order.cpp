@@ -9,6 +9,7 @@
 #include "base/error.h"
 #include "order/decomposition.h"
 #include "order/dissection/dissect.h"
+#include "order/groups.h"
 #include "order/metis.h"
 #include "order/minimum_degree.h"
 #include "order/reduce.h"
@@ -60,6 +61,25 @@ Ordering approximate_minimum_degree(const Pattern& graph)
     return result;
 }
 
+/// Networks with one or two unknowns a point need it for a small part of the graph only.
+Ordering quick_minimum_degree(const Pattern& graph)
+{
+    const auto order_thin = [](const Pattern& thin) {
+        return order_thinned(thin, [](const Pattern& rest, std::span<const int>, bool) { return approximate_minimum_degree(rest); });
+    };
+    if (is_thin(graph)) return order_thin(graph);
+    if (graph.entries() > 8.0 * graph.n) return approximate_minimum_degree(graph);
+    const Groups groups = equal_vertices(graph);
+    if (groups.count() > 0.75 * graph.n) return approximate_minimum_degree(graph);
+    const Pattern merged = quotient(graph, groups);
+    if (!is_thin(merged)) return approximate_minimum_degree(graph);
+    const Ordering ordering = order_thin(merged);
+    Ordering result = expanded(ordering, groups);
+    const double size = double(graph.n) / groups.count();
+    result.operations = ordering.operations * size * size * size;
+    return result;
+}
+
 /// Minimum degree within the parts of a decomposition, then in the interface between them.
 Ordering constrained_minimum_degree(const Pattern& graph, std::span<const int> weight, int parts)
 {
@@ -94,7 +114,7 @@ Ordering order(const Pattern& graph, std::span<const int> weight, const Ordering
     case Plan::Method::constrained_minimum_degree: return constrained_minimum_degree(graph, weight, options.domains);
     case Plan::Method::dissection:
     case Plan::Method::dissection_metis5: return dissect_reduced(graph, weight, options);
-    case Plan::Method::amd: return approximate_minimum_degree(graph);
+    case Plan::Method::amd: return quick_minimum_degree(graph);
     }
     throw Failure(ErrorClass::ordering, int(options.method), "unknown ordering");
 }

@@ -1,5 +1,7 @@
 #include "order/reduce.h"
 
+#include <algorithm>
+
 #include "order/groups.h"
 
 namespace vx {
@@ -13,7 +15,129 @@ Ordering order_merged(const Pattern& graph, std::span<const int> weight, const O
     return expanded(method(quotient(graph, groups), groups.weights(weight), true), groups);
 }
 
+/// A graph while its vertices with few neighbours are eliminated.
+class ThinGraph {
+public:
+    explicit ThinGraph(const Pattern& graph)
+        : start_(graph.start), neighbours_(graph.index), length_(graph.n), degree_(graph.n), gone_(graph.n)
+    {
+        for (int v = graph.n - 1; v >= 0; --v) {
+            length_[v] = degree_[v] = start_[v + 1] - start_[v];
+            enlist(v);
+        }
+    }
+
+    /// Returns the vertices in the order of elimination.
+    std::vector<int> eliminate();
+
+    /// What is left, and by its vertices the original ones.
+    Pattern rest(std::vector<int>& vertices);
+
+private:
+    static constexpr int long_list = 50;        // not searched
+
+    std::span<int> list(int v) { return {neighbours_.data() + start_[v], std::size_t(length_[v])}; }
+
+    void enlist(int v)
+    {
+        if (degree_[v] <= 2) (degree_[v] < 2 ? tips_ : links_).push_back(v);
+    }
+
+    void lose_neighbour(int v)
+    {
+        --degree_[v];
+        enlist(v);
+    }
+
+    /// Removes vertices that are gone from the list of v.
+    std::span<int> tidy(int v)
+    {
+        if (length_[v] > degree_[v]) {
+            const std::span<int> all = list(v);
+            length_[v] = int(std::remove_if(all.begin(), all.end(), [&](int u) { return gone_[u]; }) - all.begin());
+        }
+        return list(v);
+    }
+
+    bool bridge(int v, int a, int b);
+
+    std::vector<int> start_, neighbours_;
+    std::vector<int> length_, degree_;          // by vertex: with and without neighbours that are gone
+    std::vector<char> gone_;
+    std::vector<int> tips_, links_;             // vertices that had less than two neighbours, or two, when they were put here
+};
+
+/// Joins both neighbours of v by an edge in place of v unless they are joined already. Returns false when that would take long.
+bool ThinGraph::bridge(int v, int a, int b)
+{
+    if (length_[a] > length_[b]) std::swap(a, b);
+    if (length_[b] > long_list) return false;
+    if (std::ranges::find(list(a), b) != list(a).end()) {
+        lose_neighbour(a);
+        lose_neighbour(b);
+    } else {
+        *std::ranges::find(list(a), v) = b;
+        *std::ranges::find(list(b), v) = a;
+    }
+    return true;
+}
+
+std::vector<int> ThinGraph::eliminate()
+{
+    std::vector<int> order;
+    order.reserve(gone_.size());
+    while (!tips_.empty() || !links_.empty()) {
+        std::vector<int>& next = tips_.empty() ? links_ : tips_;
+        const int v = next.back();
+        next.pop_back();
+        if (gone_[v]) continue;
+        const std::span<int> neighbours = tidy(v);
+        if (neighbours.size() == 2 && !bridge(v, neighbours[0], neighbours[1])) continue;
+        if (neighbours.size() == 1) lose_neighbour(neighbours[0]);
+        gone_[v] = true;
+        order.push_back(v);
+    }
+    return order;
+}
+
+Pattern ThinGraph::rest(std::vector<int>& vertices)
+{
+    std::vector<int> number(gone_.size());
+    for (int v = 0; v < int(gone_.size()); ++v) {
+        number[v] = int(vertices.size());
+        if (!gone_[v]) vertices.push_back(v);
+    }
+    Pattern result{int(vertices.size()), {0}, {}};
+    for (const int v : vertices) {
+        for (const int u : tidy(v)) result.index.push_back(number[u]);
+        result.start.push_back(int(result.index.size()));
+    }
+    return result;
+}
+
 } // namespace
+
+bool is_thin(const Pattern& graph)
+{
+    int few = 0;
+    for (int v = 0; v < graph.n; ++v) few += graph.start[v + 1] - graph.start[v] <= 2;
+    return few > graph.n / 2;
+}
+
+Ordering order_thinned(const Pattern& graph, const OrderingMethod& method)
+{
+    ThinGraph thin(graph);
+    Ordering result;
+    result.perm = thin.eliminate();
+    result.operations = 9.0 * double(result.perm.size());
+    std::vector<int> vertices;
+    const Pattern rest = thin.rest(vertices);
+    if (rest.n == 0) return result;
+    const Ordering last = method(rest, {}, false);
+    for (const int v : last.perm) result.perm.push_back(vertices[v]);
+    result.operations += last.operations;
+    return result;
+}
 
 Ordering order_reduced(const Pattern& graph, std::span<const int> weight, double dense, const OrderingMethod& method)
 {

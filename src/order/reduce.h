@@ -14,4 +14,11 @@ using OrderingMethod = std::function<Ordering(const Pattern& graph, std::span<co
 /// with at least so many times the average number of neighbours come last, behind all parts.
 Ordering order_reduced(const Pattern& graph, std::span<const int> weight, double dense, const OrderingMethod& method);
 
+/// Whether most vertices have at most two neighbours, as in power grids and circuits.
+bool is_thin(const Pattern& graph);
+
+/// Eliminates vertices with at most two neighbours as long as there are any, those with fewer first, and orders what is left by the
+/// method. Minimum degree would begin in the same way but takes several times as long.
+Ordering order_thinned(const Pattern& graph, const OrderingMethod& method);
+
 } // namespace vx

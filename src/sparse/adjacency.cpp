@@ -107,14 +107,24 @@ Pattern adjacency(const Rows& rows, std::span<const int> row_of)
     return graph;
 }
 
-Pattern renumbered(const Pattern& graph, std::span<const int> perm, std::span<const int> position)
+OrderedGraph renumbered(const Pattern& graph, std::span<const int> perm, std::span<const int> position)
 {
-    Pattern result{graph.n, std::vector<int>(graph.n + 1), std::vector<int>(graph.entries())};
-    int next = 0;
-    for (int k = 0; k < graph.n; ++k) {
+    const int n = graph.n;
+    OrderedGraph result{n, std::vector<int>(n + 1), std::vector<int>(n), std::vector<int>(graph.entries())};
+    int* const index = result.index.data();
+    constexpr int ahead = 8;                // rows whose entries come from memory meanwhile
+    for (int k = 0; k < n; ++k) {
+        if (k + ahead < n) __builtin_prefetch(&graph.index[graph.start[perm[k + ahead]]]);
         const int v = perm[k];
-        for (int p = graph.start[v]; p < graph.start[v + 1]; ++p) result.index[next++] = position[graph.index[p]];
-        result.start[k + 1] = next;
+        int next = result.start[k], end = next + graph.start[v + 1] - graph.start[v];
+        result.start[k + 1] = end;
+        for (int p = graph.start[v]; p < graph.start[v + 1]; ++p) {
+            const int u = position[graph.index[p]], before = u < k;         // no branch, which would be guessed wrongly half the time
+            index[before ? next : end - 1] = u;
+            next += before;
+            end -= 1 - before;
+        }
+        result.middle[k] = next;
     }
     return result;
 }

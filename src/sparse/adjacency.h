@@ -16,7 +16,16 @@ Pattern adjacency_of_triangle(const Rows& upper);
 /// The graph of B + Bᵀ without loops; row i of B is row row_of[i] of A. Empty row_of: B = A.
 Pattern adjacency(const Rows& rows, std::span<const int> row_of = {});
 
+/// A graph whose vertices are numbered in the order of elimination. Those before a vertex stand first among its neighbours.
+struct OrderedGraph {
+    int n = 0;
+    std::vector<int> start, middle, index;
+
+    std::span<const int> before(int v) const { return {index.data() + start[v], index.data() + middle[v]}; }
+    std::span<const int> after(int v) const { return {index.data() + middle[v], index.data() + start[v + 1]}; }
+};
+
 /// The graph with vertex perm[k] renamed to k; position is the inverse of perm.
-Pattern renumbered(const Pattern& graph, std::span<const int> perm, std::span<const int> position);
+OrderedGraph renumbered(const Pattern& graph, std::span<const int> perm, std::span<const int> position);
 
 } // namespace vx

@@ -59,7 +59,7 @@ void find_structure(Analysis& a, const Matrix& matrix, const Pairs& pairs, const
         domains.clear();
     }
     a.seconds.ordering = watch.lap();
-    const Pattern ordered = allocating(Area::adjacency, [&] { return renumbered(graph, a.perm, a.position); });
+    const OrderedGraph ordered = allocating(Area::adjacency, [&] { return renumbered(graph, a.perm, a.position); });
     a.peak_bytes = a.bytes() + graph_bytes + ordering_bytes;
     graph = {};
 

@@ -68,7 +68,7 @@ double operations(const Pattern& graph, const std::vector<int>& perm)
 {
     std::vector<int> position(graph.n);
     invert(perm, position.data());
-    const Pattern ordered = renumbered(graph, perm, position);
+    const OrderedGraph ordered = renumbered(graph, perm, position);
     double sum = 0;
     for (const double count : column_counts(ordered, elimination_tree(ordered))) sum += count * count;
     return sum;

@@ -4,12 +4,11 @@
 
 namespace vx {
 
-std::vector<int> elimination_tree(const Pattern& graph)
+std::vector<int> elimination_tree(const OrderedGraph& graph)
 {
     std::vector<int> parent(graph.n, -1), ancestor(graph.n, -1);
     for (int i = 0; i < graph.n; ++i) {
-        for (int p = graph.start[i]; p < graph.start[i + 1]; ++p) {
-            int j = graph.index[p];
+        for (int j : graph.before(i)) {
             while (j < i) {                                 // climb to the root of what is known so far
                 const int up = ancestor[j];
                 ancestor[j] = i;
@@ -52,11 +51,13 @@ std::vector<int> postorder(const std::vector<int>& parent)
 // Row i of the factor is the subtree of the elimination tree that is spanned by i and its smaller neighbours. Its leaves are
 // found in postorder, and the counts follow from the leaves and the least common ancestors of neighbouring ones
 // (Gilbert, Ng and Peyton, 1994).
-std::vector<int> column_counts(const Pattern& graph, const std::vector<int>& parent)
+std::vector<int> column_counts(const OrderedGraph& graph, const std::vector<int>& parent)
 {
     const int n = graph.n;
     const std::vector<int> order = postorder(parent);
-    std::vector<int> count(n, 0), first(n, -1), latest_first(n, -1), latest_leaf(n, -1), ancestor(n);
+    std::vector<int> count(n, 0), first(n, -1), ancestor(n);
+    struct Row { int first = -1, leaf = -1; };              // of the latest leaf
+    std::vector<Row> latest(n);
 
     for (int k = 0; k < n; ++k) {
         int j = order[k];
@@ -77,13 +78,12 @@ std::vector<int> column_counts(const Pattern& graph, const std::vector<int>& par
 
     for (const int j : order) {
         if (parent[j] != -1) --count[parent[j]];
-        for (int p = graph.start[j]; p < graph.start[j + 1]; ++p) {
-            const int i = graph.index[p];
-            if (i < j || first[j] <= latest_first[i]) continue;     // j is no leaf of row i
+        for (const int i : graph.after(j)) {
+            Row& row = latest[i];
+            if (first[j] <= row.first) continue;                // j is no leaf of row i
             ++count[j];
-            if (latest_leaf[i] != -1) --count[find(latest_leaf[i])];
-            latest_first[i] = first[j];
-            latest_leaf[i] = j;
+            if (row.leaf != -1) --count[find(row.leaf)];
+            row = {first[j], j};
         }
         if (parent[j] != -1) ancestor[j] = parent[j];
     }

@@ -2,17 +2,17 @@
 
 #include <vector>
 
-#include "sparse/rows.h"
+#include "sparse/adjacency.h"
 
 namespace vx {
 
 /// parent[j]: the first row below the diagonal in column j of the factor, -1 when there is none. Always larger than j.
-std::vector<int> elimination_tree(const Pattern& graph);
+std::vector<int> elimination_tree(const OrderedGraph& graph);
 
 /// The children of each vertex before the vertex itself; a subtree is a run that ends with its root.
 std::vector<int> postorder(const std::vector<int>& parent);
 
 /// The number of entries of each column of the factor, the diagonal included.
-std::vector<int> column_counts(const Pattern& graph, const std::vector<int>& parent);
+std::vector<int> column_counts(const OrderedGraph& graph, const std::vector<int>& parent);
 
 } // namespace vx

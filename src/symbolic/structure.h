@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sparse/adjacency.h"
 #include "symbolic/analysis.h"
 #include "symbolic/pairs.h"
 
@@ -20,8 +21,8 @@ void separate_blocks(Analysis& a, const std::vector<int>& block);
 /// wider than the plan allows, none crosses the start of a trailing block.
 void find_supernodes(Analysis& a, const std::vector<int>& parent, const std::vector<int>& count);
 
-/// The rows of each supernode and the places of its blocks. graph: in factor order.
-void find_rows(Analysis& a, const Pattern& graph);
+/// The rows of each supernode and the places of its blocks.
+void find_rows(Analysis& a, const OrderedGraph& graph);
 
 /// Adds the rows in which L has entries of other diagonal blocks. block: by equation.
 void add_foreign_rows(Analysis& a, const Rows& rows, const std::vector<int>& block);

@@ -69,7 +69,7 @@ struct Children {
 /// Gathers the rows of supernodes whose children are done. One a thread.
 class RowFinder {
 public:
-    RowFinder(Analysis& a, const Pattern& graph, const Children& children) : a_(a), graph_(graph), children_(children), seen_(a.n, -1) {}
+    RowFinder(Analysis& a, const OrderedGraph& graph, const Children& children) : a_(a), graph_(graph), children_(children), seen_(a.n, -1) {}
 
     // The rows are those of the children and the neighbours of the first column. Nearly always one child brings most of them, in
     // order, and the counts tell when nothing is missing.
@@ -92,7 +92,7 @@ public:
         };
         for (const int* i = rows; i != added; ++i) seen_[*i] = s;
         add(first);
-        for (int p = graph_.start[first]; p < graph_.start[first + 1]; ++p) add(graph_.index[p]);
+        for (const int i : graph_.after(first)) add(i);
         for (int c = children_.first[s]; c != -1 && next != end; c = children_.next[c])
             if (c != heir)
                 for (const int i : below(c)) add(i);
@@ -105,14 +105,14 @@ private:
     std::span<const int> below(int s) const { return a_.rows(s).subspan(a_.width(s)); }
 
     Analysis& a_;
-    const Pattern& graph_;
+    const OrderedGraph& graph_;
     const Children& children_;
     std::vector<int> seen_;
 };
 
 } // namespace
 
-void find_rows(Analysis& a, const Pattern& graph)
+void find_rows(Analysis& a, const OrderedGraph& graph)
 {
     a.row_index = Buffer<int>(a.row_start.back());
     const Children children(a.parent);
