@@ -100,8 +100,12 @@ TEST(Refinement, StartsWhenPivotsGrow)
         Problem absent;                                     // solves need no matrix, but without one nothing is repaired
         absent.type = p.type;
         absent.n = p.n;
-        ASSERT_EQ(s.call(33, absent, b, x), 0);
-        EXPECT_LT(residual(p, x, b), 1e-5);
+        Problem other = p;                                  // nor does the next matrix change what the factor of this one gives
+        other.a[0] += 1;
+        for (Problem* given : {&absent, &other}) {
+            ASSERT_EQ(s.call(33, *given, b, x), 0);
+            EXPECT_LT(residual(p, x, b), 1e-5);
+        }
     }
 }
 

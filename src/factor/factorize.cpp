@@ -1,3 +1,4 @@
+#include <bit>
 #include <cmath>
 
 #include "base/error.h"
@@ -99,6 +100,14 @@ double largest_part(const Matrix& matrix)
     return largest;
 }
 
+std::uint64_t fingerprint(const Matrix& matrix)
+{
+    std::uint64_t print = 0;
+    const std::int64_t parts = matrix.rows.entries() * std::int64_t(is_complex(matrix.type) ? 2 : 1);
+    for (std::int64_t k = 0; k < parts; ++k) print = (print ^ std::bit_cast<std::uint64_t>(matrix.values[k])) * 0x9e3779b97f4a7c15;
+    return print;
+}
+
 void factorize(const Job& job, Factor& factor)
 {
     const Analysis& a = job.analysis;
@@ -122,8 +131,8 @@ void factorize(const Job& job, Factor& factor)
         });
         allocating(Area::work, [&] { Engine<Family>(job, factor, family, active).run(team_size(job.threads)); });
     });
-    factor.summary = summarize(a, factor);
-    if (!is_positive(type) && !scaling) factor.summary.growth /= largest_part(job.matrix);     // scaled entries are at most 1
+    factor.summary = summarize(a, factor, scaling || is_positive(type) ? 1 : largest_part(job.matrix));     // scaled entries are at most 1
+    if (factor.summary.doubtful) factor.matrix = fingerprint(job.matrix);
     factor.holds = Factor::Holds::factor;
 }
 

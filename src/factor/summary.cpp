@@ -106,7 +106,7 @@ private:
     const Factor& factor_;
 };
 
-template <class F> Summary summarize_as(const Analysis& a, const Factor& factor)
+template <class F> Summary summarize_as(const Analysis& a, const Factor& factor, double largest)
 {
     Summary result;
     Diagonal<F> diagonal(a, factor);
@@ -126,7 +126,8 @@ template <class F> Summary summarize_as(const Analysis& a, const Factor& factor)
         }
     if (is_odd(a.matched_row)) diagonal.determinant.multiply(-1);
 
-    result.growth = diagonal.largest;
+    constexpr double bearable = 100;
+    result.doubtful = diagonal.largest > bearable * largest;
     result.perturbed = std::accumulate(factor.perturbed.begin(), factor.perturbed.end(), 0);
     result.log_determinant = diagonal.determinant.logarithm();
     if (is_complex(factor.type) && !is_hermitian(factor.type)) result.phase = diagonal.determinant.phase();
@@ -139,12 +140,12 @@ template <class F> Summary summarize_as(const Analysis& a, const Factor& factor)
 
 } // namespace
 
-Summary summarize(const Analysis& analysis, const Factor& factor)
+Summary summarize(const Analysis& analysis, const Factor& factor, double largest)
 {
-    if (is_hermitian(factor.type)) return summarize_as<HermitianField>(analysis, factor);
-    if (is_complex(factor.type)) return summarize_as<ComplexField>(analysis, factor);
-    if (factor.options.single_precision) return summarize_as<FloatField>(analysis, factor);
-    return summarize_as<DoubleField>(analysis, factor);
+    if (is_hermitian(factor.type)) return summarize_as<HermitianField>(analysis, factor, largest);
+    if (is_complex(factor.type)) return summarize_as<ComplexField>(analysis, factor, largest);
+    if (factor.options.single_precision) return summarize_as<FloatField>(analysis, factor, largest);
+    return summarize_as<DoubleField>(analysis, factor, largest);
 }
 
 } // namespace vx

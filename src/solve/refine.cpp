@@ -23,12 +23,8 @@ bool wanted(const Factor& factor, const RefineOptions& refine)
     return refine.steps != 0 || refine.perturbed > 0 || factor.summary.perturbed > 0;
 }
 
-/// Pivots that outgrow the matrix tell of small ones before them, which may have cost digits.
-bool is_doubtful(const Factor& factor)
-{
-    constexpr double bearable = 100;
-    return factor.summary.growth > bearable;
-}
+/// Whether digits may have been lost, and this is the matrix to find them with: callers may solve with the factor of an older one.
+bool can_repair(const Factor& factor, const Matrix& matrix) { return factor.summary.doubtful && fingerprint(matrix) == factor.matrix; }
 
 /// All norms run over all columns at once.
 struct Step {
@@ -136,7 +132,7 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
     constexpr double accurate = 1e-13, useless = 1e-8;
     RefineResult result;
     const bool asked = wanted(factor, refine);
-    if (!gives_solutions(analysis, options) || !is_there(matrix) || refine.steps == -99 || !(asked || is_doubtful(factor))) {
+    if (!gives_solutions(analysis, options) || !is_there(matrix) || refine.steps == -99 || !(asked || can_repair(factor, matrix))) {
         solve(analysis, factor, options, columns, b, x);
         return result;
     }
