@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <thread>
+
+#include <sys/resource.h>
 
 #include "base/buffer.h"
 #include "base/error.h"
@@ -47,4 +50,28 @@ TEST(SerialBlas, RestoresTheCallersThreads)
         EXPECT_EQ(omp_get_max_threads(), 1);
     }
     EXPECT_EQ(omp_get_max_threads(), before);
+}
+
+/// Uses up the address space and begins a parallel region.
+void work_without_memory()
+{
+    const rlimit none{0, 0};
+    setrlimit(RLIMIT_AS, &none);
+    void* volatile taken;
+    for (std::size_t size = 1 << 20; size >= 16; size /= 2)
+        while ((taken = std::malloc(size))) {}
+    try {
+        #pragma omp parallel num_threads(ready(1))
+        {}
+    } catch (const std::bad_alloc&) {
+        std::_Exit(7);
+    }
+}
+
+TEST(Ready, ThrowsWhereOpenMPWouldEndTheProcess)
+{
+#if defined(__SANITIZE_ADDRESS__) || defined(__clang__)       // which builds for the thread sanitizer
+    GTEST_SKIP() << "the sanitizer needs the address space";
+#endif
+    EXPECT_EXIT(work_without_memory(), testing::ExitedWithCode(7), "");
 }

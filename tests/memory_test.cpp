@@ -1,10 +1,12 @@
-// Each allocation of a call fails once: the caller gets an error, keeps his process, and can go on with the same handle.
+// Each allocation of a call fails once, alone or with all that follow: the caller gets an error, keeps his process, and can go on
+// with the same handle.
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
+#include <limits>
 #include <new>
 
 #include <malloc.h>
@@ -14,9 +16,15 @@
 
 namespace {
 
-std::atomic<long> left{-1};         // allocations that still succeed; negative: all do
+constexpr long plenty = std::numeric_limits<long>::max();
+std::atomic<long> left{plenty};     // allocations that still succeed
+bool for_good = false;              // or only the next one fails
 
-bool fails() { return left.load() >= 0 && left.fetch_sub(1) == 0; }
+bool fails()
+{
+    const long before = left.fetch_sub(1);
+    return before == 0 || (before < 0 && for_good);
+}
 
 } // namespace
 
@@ -58,22 +66,33 @@ TEST_P(Memory, EveryAllocationMayFail)
             ASSERT_EQ(solver.call(12, own), 0);
         }
 
-        left = failures;
+        for_good = failures % 2 == 1;
+        solver.msglvl = for_good;           // messages take memory, too
+        if (for_good) {
+            testing::internal::CaptureStdout();
+            testing::internal::CaptureStderr();
+        }
+        left = failures / 2;
         const int error = solver.call(phase, own, right, x);
         failed = left < 0;
-        left = -1;
+        left = plenty;
+        if (for_good) {
+            testing::internal::GetCapturedStdout();
+            testing::internal::GetCapturedStderr();
+        }
+        solver.msglvl = 0;
         ASSERT_TRUE(error == 0 || (failed && (error == -2 || (phase == -22 && error == 5014)))) << failures << ": " << error;
         if (phase == 13 && error == 0) {
             ASSERT_LT(residual(problem, x, b), 1e-12) << failures;
         } else if (error != 0) {
             ASSERT_TRUE(std::equal(problem.a.begin(), problem.a.end(), own.a.begin())) << "the matrix is still there";
         }
-        if (failures % 16 != 0) continue;
+        if (failures % 16 > 1) continue;
         own = problem;
         ASSERT_EQ(solver.call(13, own, right, x), 0) << "the handle is of no use any more";
         ASSERT_LT(residual(problem, x, b), 1e-12);
     }
-    EXPECT_GT(failures, phase == 13 ? 20 : 3);
+    EXPECT_GT(failures, phase == 13 ? 40 : 6);
 }
 
 INSTANTIATE_TEST_SUITE_P(Calls, Memory, testing::Values(

@@ -206,6 +206,10 @@ TEST(Messages, MatricesAndSolutionsGoToFilesOnRequest)
         EXPECT_EQ(dumps.read("a_001-phase-13.iajaa"), "2\n4\n1\n3\n5\n1\n2\n1\n2\n"
                   "  4.000000000000000000000000e+00\n  1.000000000000000000000000e+00\n  2.000000000000000000000000e+00\n"
                   "  3.000000000000000000000000e+00\n  5.000000000000000000000000e+00\n  5.000000000000000000000000e+00\n");
+
+        Problem diagonal = dense(2, 1, {4});
+        for (const int phase : {13, -22}) EXPECT_EQ(s.call(phase, diagonal), 0);
+        EXPECT_EQ(dumps.read("a_002-phase-13.iajaa") + dumps.read("a_002-phase--22.iajaa"), "") << "diagonal matrices are not written";
     }
     {
         const Dumps dumps("VEXTRAL_WRITE_MTX");

@@ -345,8 +345,9 @@ int run(const Request& request) noexcept
             if (!wants_factor(r)) return solve_diagonal(r);
             r.phase = 10 + r.phase % 10;        // calls before this one may have left no analysis
         }
+        if (r.phase == -22) return invert(r);
         if (r.phase / 10 != 0) dump_matrix(r);
-        return r.phase == -22 ? invert(r) : carry_out(r);
+        return carry_out(r);
     });
 }
 

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <optional>
 
+#include "api/dump.h"
 #include "api/handle.h"
 #include "api/numbering.h"
 #include "base/error.h"
@@ -52,6 +53,7 @@ int invert(const Request& r)
         if (check.error == 0) invert_diagonal(r.matrix(), r.a);
         return check.error;
     }
+    dump_matrix(r);
     const MatrixType type = r.matrix().type;
     if (!is_known(r.type) || !has_inverse(type)) return 0;
 

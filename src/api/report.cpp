@@ -76,6 +76,17 @@ std::string explain(const Request& request, const Failure& failure)
     }
 }
 
+void print_explanation(const Request& request, const Failure& failure)
+{
+    const auto print = [](const std::string& text) { std::fprintf(stderr, "%s%s", text.c_str(), text.empty() ? "" : "\n"); };
+    // What is wrong with a pivot has been said where only positive ones will do.
+    const bool said = failure.kind == ErrorClass::numerical && failure.detail == -1 && is_positive(MatrixType(request.type));
+    const std::string own = said ? "" : failure.what();
+    const bool complete = own.empty() || own[0] == '[' || own[0] == '*';
+    print(explain(request, failure));
+    print((complete ? "" : "[VEXTRAL] *** error vextral: ") + own);
+}
+
 } // namespace
 
 int report_failure(const Request& request, const Failure& failure)
@@ -88,14 +99,11 @@ int report_failure(const Request& request, const Failure& failure)
     const bool hidden = failure.kind == ErrorClass::input && request.phase >= 0;
     if (request.messages == 0) return int(hidden ? ErrorClass::internal : failure.kind);
 
-    const auto print = [](const std::string& text) { std::fprintf(stderr, "%s%s", text.c_str(), text.empty() ? "" : "\n"); };
-    // What is wrong with a pivot has been said where only positive ones will do.
-    const bool said = failure.kind == ErrorClass::numerical && failure.detail == -1 && is_positive(MatrixType(request.type));
-    const std::string own = said ? "" : failure.what();
-    const bool complete = own.empty() || own[0] == '[' || own[0] == '*';
     std::fprintf(stderr, "[VEXTRAL] *** error VEXTRAL  (%s) error_num= %d\n", name_of(failure.kind), failure.detail);
-    print(explain(request, failure));
-    print((complete ? "" : "[VEXTRAL] *** error vextral: ") + own);
+    try {
+        print_explanation(request, failure);
+    } catch (const std::bad_alloc&) {       // the headline says enough then
+    }
     std::fflush(stderr);
     return int(failure.kind);
 }

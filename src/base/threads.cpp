@@ -2,6 +2,8 @@
 
 #include <pthread.h>
 
+#include <cstdlib>
+#include <new>
 #include <vector>
 
 namespace vx {
@@ -33,9 +35,19 @@ int allowed_threads()
     return std::max(1, std::min(omp_get_max_threads(), omp_get_thread_limit()));
 }
 
+void keep_spare_memory()
+{
+    constexpr std::size_t plenty = 60000;       // small enough to stay with the heap when it is released
+    void* const spare = std::malloc(plenty);
+    if (!spare) throw std::bad_alloc();
+    asm volatile("" : : "r"(spare) : "memory"); // or the compiler leaves it all out
+    std::free(spare);
+}
+
 int ready(int threads, bool worth_it)
 {
     thread_local int last = 1;          // OpenMP keeps the threads of the last region for the next one
+    keep_spare_memory();
     if (threads <= 1 || !worth_it) return 1;
     if (threads > last && try_threads(threads - 1) < threads - 1) return 1;
     return last = threads;

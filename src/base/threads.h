@@ -17,8 +17,12 @@ int allowed_threads();
 /// The threads that a region may use: those planned by the analysis, as far as they are allowed.
 inline int team_size(int planned) { return std::max(1, std::min(planned, allowed_threads())); }
 
+/// To be called before tasks begin. OpenMP takes a little memory for each region and each task and ends the process when there is
+/// none; this throws std::bad_alloc before it comes to that.
+void keep_spare_memory();
+
 /// To be called for the threads of every region that begins. OpenMP ends the process when the system refuses it a thread; this one
-/// tries first, and answers 1 then, or when threads are not worth it.
+/// tries first, and answers 1 then, or when threads are not worth it. Keeps spare memory, too.
 int ready(int threads, bool worth_it = true);
 
 /// While this object lives, BLAS called by the current thread works on that thread alone. Outside a parallel region the BLAS

@@ -114,7 +114,7 @@ OrderedGraph renumbered(const Pattern& graph, std::span<const int> perm, std::sp
     int* const index = result.index.data();
     constexpr int ahead = 8;                // rows whose entries come from memory meanwhile
     for (int k = 0; k < n; ++k) {
-        if (k + ahead < n) __builtin_prefetch(&graph.index[graph.start[perm[k + ahead]]]);
+        if (k + ahead < n) __builtin_prefetch(graph.index.data() + graph.start[perm[k + ahead]]);
         const int v = perm[k];
         int next = result.start[k], end = next + graph.start[v + 1] - graph.start[v];
         result.start[k + 1] = end;

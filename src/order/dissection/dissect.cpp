@@ -137,6 +137,7 @@ void Dissection::order_directly(const Graph& part, int end)
 void Dissection::order(Graph part, int end, std::size_t k)
 {
     if (failure.happened() || part.n == 0) return;
+    keep_spare_memory();
     if (k < parts_.size()) parts_[k] = {end - part.n, end - 1};
     else k = parts_.size();
     if (part.n <= small_part || part.edges == 0) return order_directly(part, end);
