@@ -6,15 +6,40 @@
 
 namespace vx {
 
-void* allocate_aligned(std::size_t bytes)
+namespace {
+
+constexpr std::size_t page = std::size_t(2) << 20;          // a huge one
+constexpr std::size_t large = page / 2;
+
+std::size_t rounded(std::size_t bytes, std::size_t unit) { return (bytes + unit - 1) / unit * unit; }
+
+/// Starts at a huge page. What is mapped around it to reach one is given back.
+void* map(std::size_t bytes)
 {
-    constexpr std::size_t huge_page = std::size_t(2) << 20;
-    const std::size_t alignment = bytes >= 4 * huge_page ? huge_page : 64;
-    const std::size_t rounded = (bytes + alignment - 1) / alignment * alignment;
-    void* memory = std::aligned_alloc(alignment, rounded);
+    const std::size_t size = rounded(bytes, page);
+    void* const all = mmap(nullptr, size + page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (all == MAP_FAILED) return nullptr;
+    char* const first = static_cast<char*>(all);
+    const std::size_t before = rounded(reinterpret_cast<std::uintptr_t>(first), page) - reinterpret_cast<std::uintptr_t>(first);
+    if (before > 0) munmap(first, before);
+    if (before < page) munmap(first + before + size, page - before);
+    if (bytes >= 4 * page) madvise(first + before, size, MADV_HUGEPAGE);        // advice only: a refusal changes nothing
+    return first + before;
+}
+
+} // namespace
+
+void* Memory::allocate(std::size_t bytes)
+{
+    void* const memory = bytes < large ? std::aligned_alloc(64, rounded(bytes, 64)) : map(bytes);
     if (!memory) throw OutOfMemory(bytes);
-    if (alignment == huge_page) madvise(memory, rounded, MADV_HUGEPAGE);    // advice only: a refusal changes nothing
     return memory;
+}
+
+void Memory::release(void* memory, std::size_t bytes)
+{
+    if (bytes < large) std::free(memory);
+    else munmap(memory, rounded(bytes, page));
 }
 
 } // namespace vx

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstdint>
 #include <cstdlib>
 #include <memory>
 #include <new>
@@ -11,6 +12,13 @@
 #include "base/threads.h"
 
 namespace vx {
+
+/// Blocks of bytes > 0, aligned for vector instructions. Large ones go back to the system at once: what threads allocate and release
+/// in turn would else stay with the process, several times what it ever needs.
+struct Memory {
+    static void* allocate(std::size_t bytes);       // throws std::bad_alloc
+    static void release(void* memory, std::size_t bytes);
+};
 
 /// Uninitialised memory for plain values. Pages of large buffers come into being when they are first touched, so the threads
 /// that work on a part should also be the ones that write it first.
@@ -42,22 +50,19 @@ public:
     operator std::span<const T>() const { return {data(), size_}; }
 
 private:
-    struct Free { void operator()(T* p) const { std::free(p); } };
+    struct Release { void operator()(T* p) const { Memory::release(p, bytes); } std::size_t bytes = 0; };
 
-    static T* allocate(std::size_t size);
+    static std::unique_ptr<T, Release> allocate(std::size_t size);
 
-    std::unique_ptr<T, Free> memory_;
+    std::unique_ptr<T, Release> memory_;
     std::size_t size_ = 0;
 };
 
-/// bytes > 0, aligned for vector instructions; throws std::bad_alloc.
-void* allocate_aligned(std::size_t bytes);
-
-template <class T> T* Buffer<T>::allocate(std::size_t size)
+template <class T> std::unique_ptr<T, typename Buffer<T>::Release> Buffer<T>::allocate(std::size_t size)
 {
     size = std::max<std::size_t>(size, 1);      // places in an empty buffer can be computed too
     if (size > std::size_t(-1) / 2 / sizeof(T)) throw std::bad_alloc();
-    return static_cast<T*>(allocate_aligned(size * sizeof(T)));
+    return {static_cast<T*>(Memory::allocate(size * sizeof(T))), Release{size * sizeof(T)}};
 }
 
 /// Work space that grows, is reused and is never shared: one per thread or call. What it held is lost when it grows.
