@@ -172,6 +172,24 @@ TEST(Matching, ScalesRowsAndColumns)
     }
 }
 
+TEST(Matching, ScalesWhatDiffersByMostOrders)
+{
+    struct { const char* name; int type; std::vector<Complex> matrix; } const cases[] = {
+        {"rows", 11, {2e150, 1e150, 1e-150, 2e-150}},
+        {"columns", 11, {2e150, 1e-150, 1e150, 2e-150}},
+        {"both", -2, {2e200, 1, 1, 2e-200}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const Problem p = dense(c.type, 2, c.matrix);
+        const Preprocessing found = preprocess(view(p), plan_for(p));
+        ASSERT_TRUE(found.scaling);
+        for (int i = 0; i < 2; ++i)
+            for (int j = 0; j < 2; ++j)
+                EXPECT_NEAR(found.scaling->row[i] * std::abs(c.matrix[2 * i + j]) * found.scaling->column[j], i == j ? 1 : 0.5, 1e-12);
+    }
+}
+
 TEST(Preprocess, LeavesSchurEquationsAlone)
 {
     for (const int type : {11, 13, -2, 6, -4})

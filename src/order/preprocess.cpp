@@ -47,6 +47,24 @@ Matching match_constraints(const Matrix& matrix, int leading, int threads)
     return result;
 }
 
+bool overflows(const std::vector<double>& logarithms)
+{
+    return std::ranges::any_of(logarithms, [](double logarithm) { return !(std::abs(logarithm) < 512 * std::numbers::ln2); });
+}
+
+/// The heaviest diagonal of the leading block. Its scaling begins with the columns, which drives both sides apart when rows differ by
+/// many orders; the one that begins with the rows may stay in range then.
+Matching match_general(const Matrix& matrix, int leading, int threads)
+{
+    Matching matching = find_diagonal(log_magnitudes(matrix, leading, threads));
+    if (is_general(matrix.type) && (overflows(matching.row_log) || overflows(matching.column_log))) {
+        Matching other = find_matching(log_magnitudes(matrix, leading, threads), std::vector<double>(leading));
+        matching.row_log = std::move(other.row_log);
+        matching.column_log = std::move(other.column_log);
+    }
+    return matching;
+}
+
 /// Matches the leading block; Schur equations stay as they are.
 Matching match(const Matrix& matrix, const Plan& plan)
 {
@@ -54,7 +72,7 @@ Matching match(const Matrix& matrix, const Plan& plan)
     const int n = matrix.rows.n, leading = n - plan.schur;
     const bool saddle = plan.matching == Plan::Matching::saddle || plan.matching == Plan::Matching::padded_saddle;
     Matching matching = saddle && is_symmetric(plan.type) ? match_constraints(matrix, leading, plan.threads)
-                                                          : find_diagonal(log_magnitudes(matrix, leading, plan.threads));
+                                                          : match_general(matrix, leading, plan.threads);
     matching.row_of.resize(n);
     std::iota(matching.row_of.begin() + leading, matching.row_of.end(), leading);
     matching.row_log.resize(n);
@@ -66,18 +84,16 @@ Matching match(const Matrix& matrix, const Plan& plan)
 std::shared_ptr<const Scaling> scaling_of(Matching matching, const Plan& plan)
 {
     if (!plan.scaling) return nullptr;
-    for (double& logarithm : matching.row_log)
-        if (logarithm == std::numeric_limits<double>::max()) logarithm = 0;     // nothing to scale
-    const auto overflows = [](double logarithm) { return !(std::abs(logarithm) < 512 * std::numbers::ln2); };
-    if (std::ranges::any_of(matching.row_log, overflows) || std::ranges::any_of(matching.column_log, overflows)) return nullptr;
-
-    const int n = int(matching.row_of.size());
-    const auto scaling = std::make_shared<Scaling>(Scaling{std::vector<double>(n), std::vector<double>(n)});
-    for (int i = 0; i < n; ++i) {
-        const double row = matching.row_log[i], column = matching.column_log[i];
-        scaling->row[i] = std::exp(is_symmetric(plan.type) ? (row + column) / 2 : row);
-        scaling->column[i] = std::exp(is_symmetric(plan.type) ? (row + column) / 2 : column);
+    const auto scaling = std::make_shared<Scaling>(Scaling{std::move(matching.row_log), std::move(matching.column_log)});
+    auto& [row, column] = *scaling;
+    std::ranges::replace(row, std::numeric_limits<double>::max(), 0.0);         // nothing to scale
+    if (is_symmetric(plan.type)) {
+        for (std::size_t i = 0; i < row.size(); ++i) row[i] = (row[i] + column[i]) / 2;
+        column = row;
     }
+    if (overflows(row) || overflows(column)) return nullptr;
+    for (std::vector<double>* factors : {&row, &column})
+        for (double& factor : *factors) factor = std::exp(factor);
     return scaling;
 }
 
