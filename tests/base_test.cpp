@@ -59,7 +59,8 @@ void work_without_memory()
     setrlimit(RLIMIT_AS, &none);
     void* volatile taken;
     for (std::size_t size = 1 << 20; size >= 16; size /= 2)
-        while ((taken = std::malloc(size))) {}
+        do taken = std::malloc(size);
+        while (taken);
     try {
         #pragma omp parallel num_threads(ready(1))
         {}

@@ -9,6 +9,8 @@
 
 #include <omp.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "support/solver.h"
 #include "vextral.h"
@@ -111,6 +113,27 @@ TEST(Concurrency, CopiedHandlesFactorizeSideBySide)
         quality[k] = std::max(quality[k], residual(own, x, b));
     });
     for (const double q : quality) EXPECT_LT(q, 1e-12);
+}
+
+TEST(Concurrency, ForkedProcessGoesOnAlone)
+{
+#if defined(__SANITIZE_ADDRESS__) || defined(__clang__)
+    GTEST_SKIP() << "sanitizers do not follow";
+#endif
+    Problem p = large(11);
+    Vector b = random_vector(p.n), x;
+    Solver s(11, 4);
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(60);                  // waits forever for threads that did not come along, if anything is wrong
+        const Vector expected = x;
+        const bool fine = s.call(33, p, b, x) == 0 && s.call(13, p, b, x) == 0 && x == expected;
+        _exit(fine ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
 }
 
 /// Address space for 60 MB more than the process has now: enough for the matrix, too little for the stacks of many threads.

@@ -1,6 +1,7 @@
 // 1x1 and 2x2 pivots of symmetric matrices, and orderings, on the records of C programs.
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <exception>
 
@@ -32,6 +33,9 @@ int write_domains(const std::vector<Range>& domains, int n, int* ddist)
     return int(domains.size());
 }
 
+/// How many to ask for when there is room for so many: dissections round them up to a power of 2.
+int domains_for(int room) { return int(std::bit_floor(unsigned(std::max(room, 1)))); }
+
 /// perm gets the new position of each row; when the ordering fails, the rows stay where they are.
 std::vector<Range> order(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, Plan::Method method, int domains = 1, bool parallel = false)
 {
@@ -52,8 +56,8 @@ void dissect(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, Plan::Method method, i
 {
     DEMAND(ddist != nullptr, "ddist != NULL");
     DEMAND((ddist->n & 1) == 0, "(ddist->n & 1) == 0");
-    const std::vector<Range> domains = order(A, perm, method, std::min(nparts, int(ddist->n / 2)), parallel);
-    ddist->n = 2 * write_domains(domains, int(A->m), ddist->p);
+    const std::vector<Range> domains = order(A, perm, method, domains_for(std::min(nparts, int(ddist->n / 2))), parallel);
+    if (ddist->n > 0) ddist->n = 2 * write_domains(domains, int(A->m), ddist->p);
     std::fill_n(sepmarks, A->m, 0);
 }
 
@@ -72,7 +76,7 @@ EXPORT int ZEMAVXTR_mps_sym_vextral(int n, const int* ia, const int* ja, const d
         vx::Analysis analysis;
         analysis.n = n;
         analysis.plan.method = Plan::Method(method);
-        analysis.plan.threads = *nparts;
+        analysis.plan.threads = domains_for(*nparts);
         analysis.plan.parallel_dissection = *parallel == 1;
         const std::vector<Range> domains = order_equations(analysis, vx::adjacency_of_triangle(matrix.rows), pairs, nullptr);
 

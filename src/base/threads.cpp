@@ -1,6 +1,7 @@
 #include "base/threads.h"
 
 #include <pthread.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <new>
@@ -46,11 +47,16 @@ void keep_spare_memory()
 
 int ready(int threads, bool worth_it)
 {
-    thread_local int last = 1;          // OpenMP keeps the threads of the last region for the next one
+    /// OpenMP keeps the threads of the last region for the next one, but after a fork() the new process waits for them forever.
+    struct Team { int threads = 1; pid_t process = getpid(); };
+    thread_local Team last;
     keep_spare_memory();
     if (threads <= 1 || !worth_it) return 1;
-    if (threads > last && try_threads(threads - 1) < threads - 1) return 1;
-    return last = threads;
+    const pid_t process = getpid();
+    if (last.threads > 1 && last.process != process) return 1;
+    if (threads > last.threads && try_threads(threads - 1) < threads - 1) return 1;
+    last = {threads, process};
+    return threads;
 }
 
 } // namespace vx

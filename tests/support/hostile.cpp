@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "support/script.h"
+#include "support/services.h"
 #include "vextral.h"
 #include "vextral_services.h"
 
@@ -188,6 +189,9 @@ private:
         double norm_b, norm_r;
         vextral_residual(&call_.type, &call_.n, call_.a.data(), call_.ia.data(), call_.ja.data(), call_.b.data(), call_.x.data(),
                          y.data(), &norm_b, &norm_r);
+        if (call_.ia[0] != 1) return;
+        const auto entries = [&](auto& values) { return std::vector(values.begin(), values.begin() + call_.ia[call_.n] - 1); };
+        use_services(call_.n, call_.ia, entries(call_.ja), entries(call_.a), call_.type % 2 == 0, script_);
     }
 
     /// The pattern as a graph, which it may not be.
