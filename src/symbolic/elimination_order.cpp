@@ -92,7 +92,7 @@ bool takes_long_by_minimum_degree(const Pattern& graph)
 Ordering cheapest_order(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
 {
     constexpr int most_vertices = 200000;
-    constexpr double worth_a_dissection = 3e4;          // operations a vertex
+    constexpr double worth_a_dissection = 3e4, worth_more_tries = 1e6;      // operations a vertex
     const bool hopeless = graph.n > most_vertices && graph.entries() > 3.5 * graph.n;
     if (options.method != Plan::Method::dissection || hopeless || takes_long_by_minimum_degree(graph))
         return order(graph, weight, options);
@@ -102,7 +102,9 @@ Ordering cheapest_order(const Pattern& graph, std::span<const int> weight, const
     Ordering minimum_degree = order(graph, weight, quick);
     const double work = minimum_degree.operations;
     if (work < worth_a_dissection * graph.n) return minimum_degree;
-    Ordering dissection = order(graph, weight, options);
+    OrderingOptions thorough = options;
+    if (work < worth_more_tries * graph.n) thorough.tries = 1;              // a second one takes longer than it saves
+    Ordering dissection = order(graph, weight, thorough);
     return operations(graph, dissection.perm) < work ? dissection : minimum_degree;
 }
 
