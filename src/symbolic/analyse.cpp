@@ -20,12 +20,15 @@ Pattern adjacency_of(const Matrix& matrix, const Analysis& a, const Pairs& pairs
 
 /// Blocks that depend on others, but not the others on them, can be factorized apart. Where there are many small ones, as in models of
 /// processes that follow each other, that saves nearly all of the work.
-std::vector<int> blocks_to_separate(const Analysis& a, const Rows& rows)
+std::vector<int> blocks_to_separate(const Analysis& a, const Rows& rows, const Pattern& graph)
 {
     const Plan& plan = a.plan;
     constexpr int small = 10;                           // the largest block has at most one equation in so many
+    constexpr int few = 50;                             // one entry in so many without its mirror image leaves little to gain
+    const std::int64_t one_way = std::int64_t(graph.entries()) + a.n - rows.entries();
     if (!is_general(plan.type) || plan.schur > 0 || plan.caller_order > 0 || plan.partial_solve != 0 || plan.block > 1 || plan.dense_tail > 0)
         return {};
+    if (one_way * few < rows.entries()) return {};
     std::vector<int> block = diagonal_blocks(rows, a.matched_row), size(a.n);
     for (const int b : block)
         if (++size[b] * std::int64_t(small) > a.n) return {};
@@ -48,7 +51,7 @@ void find_structure(Analysis& a, const Matrix& matrix, const Pairs& pairs, const
 {
     Stopwatch watch;
     Pattern graph = allocating(Area::adjacency, [&] { return adjacency_of(matrix, a, pairs); });
-    const std::vector<int> block = allocating(Area::ordering, [&] { return blocks_to_separate(a, matrix.rows); });
+    const std::vector<int> block = allocating(Area::ordering, [&] { return blocks_to_separate(a, matrix.rows, graph); });
     if (!block.empty()) keep_inside(graph, block);
     const std::size_t graph_bytes = graph.bytes();
     const std::size_t ordering_bytes = sizeof(int) * (6 * std::size_t(graph.entries()) + 24 * std::size_t(graph.n));    // nearly, measured
