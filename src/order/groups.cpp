@@ -65,6 +65,21 @@ Pattern quotient(const Pattern& graph, const Groups& groups)
     return result;
 }
 
+Pattern merged(const Pattern& graph, const Groups& equal)
+{
+    std::vector<int> number(graph.n, -1);                   // of the first member of each group, which speaks for all
+    for (int g = 0; g < equal.count(); ++g) number[equal.members(g)[0]] = g;
+    Pattern result{equal.count(), {0}, {}};
+    result.start.reserve(equal.count() + 1);
+    for (int g = 0; g < equal.count(); ++g) {
+        const int v = equal.members(g)[0];
+        for (int p = graph.start[v]; p < graph.start[v + 1]; ++p)
+            if (const int h = number[graph.index[p]]; h >= 0) result.index.push_back(h);
+        result.start.push_back(int(result.index.size()));
+    }
+    return result;
+}
+
 Ordering expanded(const Ordering& ordering, const Groups& groups)
 {
     Ordering result;

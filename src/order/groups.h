@@ -25,6 +25,9 @@ Groups equal_vertices(const Pattern& graph);
 /// One vertex a group, joined when any of their members are. Vertices without a group are left out.
 Pattern quotient(const Pattern& graph, const Groups& groups);
 
+/// The same for groups of equal vertices, in less time.
+Pattern merged(const Pattern& graph, const Groups& equal);
+
 /// The order of the vertices from the order of their groups.
 Ordering expanded(const Ordering& ordering, const Groups& groups);
 

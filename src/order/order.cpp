@@ -71,9 +71,9 @@ Ordering quick_minimum_degree(const Pattern& graph)
     if (graph.entries() > 8.0 * graph.n) return approximate_minimum_degree(graph);
     const Groups groups = equal_vertices(graph);
     if (groups.count() > 0.75 * graph.n) return approximate_minimum_degree(graph);
-    const Pattern merged = quotient(graph, groups);
-    if (!is_thin(merged)) return approximate_minimum_degree(graph);
-    const Ordering ordering = order_thin(merged);
+    const Pattern smaller = merged(graph, groups);
+    if (!is_thin(smaller)) return approximate_minimum_degree(graph);
+    const Ordering ordering = order_thin(smaller);
     Ordering result = expanded(ordering, groups);
     const double size = double(graph.n) / groups.count();
     result.operations = ordering.operations * size * size * size;

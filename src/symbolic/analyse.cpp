@@ -67,8 +67,8 @@ void find_structure(Analysis& a, const Matrix& matrix, const Pairs& pairs, const
     graph = {};
 
     allocating(Area::symbolic, [&] {
-        const std::vector<int> parent = elimination_tree(ordered);
-        find_supernodes(a, parent, column_counts(ordered, parent));
+        const FactorShape shape = factor_shape(ordered);
+        find_supernodes(a, shape.parent, shape.count);
         convert_domains(a, domains);
         find_rows(a, ordered);
         if (!block.empty()) add_foreign_rows(a, matrix.rows, block);

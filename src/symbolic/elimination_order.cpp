@@ -68,9 +68,9 @@ double operations(const Pattern& graph, const std::vector<int>& perm)
 {
     std::vector<int> position(graph.n);
     invert(perm, position.data());
-    const OrderedGraph ordered = renumbered(graph, perm, position);
+    const FactorShape shape = factor_shape(renumbered(graph, perm, position));
     double sum = 0;
-    for (const double count : column_counts(ordered, elimination_tree(ordered))) sum += count * count;
+    for (const double count : shape.count) sum += count * count;
     return sum;
 }
 

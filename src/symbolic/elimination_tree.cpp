@@ -1,5 +1,6 @@
 #include "symbolic/elimination_tree.h"
 
+#include <cstdint>
 #include <numeric>
 
 namespace vx {
@@ -90,6 +91,41 @@ std::vector<int> column_counts(const OrderedGraph& graph, const std::vector<int>
     for (int j = 0; j < n; ++j)
         if (parent[j] != -1) count[parent[j]] += count[j];
     return count;
+}
+
+namespace {
+
+/// Visits every entry of the factor, row by row. Returns false when there are more than so many.
+bool visit_factor(const OrderedGraph& graph, std::int64_t most, FactorShape& shape)
+{
+    shape = {std::vector<int>(graph.n, -1), std::vector<int>(graph.n, 1)};
+    std::vector<int> seen(graph.n, -1);
+    for (int i = 0; i < graph.n; ++i) {
+        seen[i] = i;
+        for (int j : graph.before(i)) {
+            for (; seen[j] != i; j = shape.parent[j]) {
+                if (shape.parent[j] == -1) shape.parent[j] = i;
+                seen[j] = i;
+                ++shape.count[j];
+                --most;
+            }
+        }
+        if (most < 0) return false;
+    }
+    return true;
+}
+
+} // namespace
+
+// Factors with hardly more entries than the matrix, as of networks, are visited in less time than the methods above need.
+FactorShape factor_shape(const OrderedGraph& graph)
+{
+    constexpr std::size_t worth_a_try = 300000;          // other phases take most of the time of larger ones
+    FactorShape shape;
+    if (graph.index.size() < worth_a_try && visit_factor(graph, std::int64_t(graph.index.size()), shape)) return shape;
+    shape.parent = elimination_tree(graph);
+    shape.count = column_counts(graph, shape.parent);
+    return shape;
 }
 
 } // namespace vx

@@ -15,4 +15,8 @@ std::vector<int> postorder(const std::vector<int>& parent);
 /// The number of entries of each column of the factor, the diagonal included.
 std::vector<int> column_counts(const OrderedGraph& graph, const std::vector<int>& parent);
 
+/// Both for one graph.
+struct FactorShape { std::vector<int> parent, count; };
+FactorShape factor_shape(const OrderedGraph& graph);
+
 } // namespace vx
