@@ -106,6 +106,19 @@ TEST(Driver, ADiagonalMatrixIsSolvedInPartsLikeAnyOther)
     EXPECT_NEAR(s.dparm(32), -M_PI / 2, 1e-14);
 }
 
+/// The triangle has as many entries as rows, but does not lie on the diagonal.
+TEST(Driver, ConstraintsMayFixOneVariableEach)
+{
+    Solver s(-2);
+    s.iparm(21) = s.iparm(13) = 1;
+    Problem p = from_entries(-2, 4, {{0, 0, 2}, {1, 1, 4}, {0, 2, 1}, {1, 3, 1}});
+    Vector b{4, 8, 1, 1}, x;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    expect_near(x, {1, 1, 2, 4});
+    ASSERT_EQ(s.call(-22, p, b, x), 0);
+    expect_near(p.a, {0, 1, 0, 1});
+}
+
 TEST(Driver, AReplacedPivotIsCountedAndRefined)
 {
     Solver s(-2);

@@ -30,7 +30,7 @@ int kilobytes(std::size_t bytes) { return int(std::min<std::size_t>(bytes / 1024
 bool is_diagonal(const Request& r)
 {
     const bool known = is_known(r.type) && (r.phase == 11 || r.factorizes() || r.phase == 33);
-    return known && r.n >= 0 && r.ia && r.ja && r.matrix().rows.entries() == r.n && r.iparm(32) != 1;
+    return known && r.n >= 0 && r.ia && r.ja && has_diagonal_shape(r.matrix()) && r.iparm(32) != 1;
 }
 
 /// Single steps, partial solves and Schur blocks take a factor, whatever the matrix.

@@ -48,7 +48,7 @@ void print_shortage(const Analysis& a, int threads)
 int invert(const Request& r)
 {
     const Rows rows = r.matrix().rows;
-    if (rows.entries() == r.n) {
+    if (has_diagonal_shape(r.matrix())) {
         const DiagonalCheck check = check_diagonal(r.matrix());
         if (check.error == 0) invert_diagonal(r.matrix(), r.a);
         return check.error;

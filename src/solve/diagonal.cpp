@@ -101,6 +101,16 @@ template <class T> void invert(const Rows& rows, T* values)
 
 } // namespace
 
+bool has_diagonal_shape(const Matrix& matrix)
+{
+    const Rows& rows = matrix.rows;
+    if (rows.entries() != rows.n) return false;
+    if (!is_symmetric(matrix.type) || is_positive(matrix.type)) return true;
+    for (int i = 0; i < rows.n; ++i)
+        if (rows.first(i) != i || rows.column(i) != i) return false;
+    return true;
+}
+
 DiagonalCheck check_diagonal(const Matrix& matrix)
 {
     return is_complex(matrix.type) ? check<Complex>(matrix) : check<double>(matrix);

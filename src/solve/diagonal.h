@@ -13,6 +13,10 @@ struct DiagonalCheck {
     double phase = 0;                   // of the determinant of a complex matrix
 };
 
+/// Whether the matrix has as many entries as rows, so that it is a diagonal one or singular. But a triangle may also couple constraints
+/// to variables, one to one.
+bool has_diagonal_shape(const Matrix& matrix);
+
 /// Tells whether the matrix can be solved without a factorization: a diagonal or, for the types that store both triangles, a
 /// diagonal with its columns interchanged.
 DiagonalCheck check_diagonal(const Matrix& matrix);
