@@ -118,6 +118,7 @@ private:
         }
         iparm_[2] = script_.rarely() ? 0 : std::clamp(iparm_[2], 1, 8);     // thousands of threads would only be slow
         iparm_[58] = 0;                                 // what METIS prints
+        if (script_.rarely()) dparm_[script_.below(64)] = odd_value(script_);
     }
 
     void solve()
@@ -130,8 +131,9 @@ private:
         const int phase = script_.rarely() ? script_.byte() - 100 : script_.one_of({11, 12, 13, 13, 22, 23, 33, 33, -22, 0, -1});
         const int slots = script_.rarely() ? script_.below(5) - 1 : 2;
         const int slot = script_.rarely() ? script_.below(5) - 1 : 1 + script_.below(2);
+        const int messages = script_.rarely();
         vextral(any_handle().data(), &slots, &slot, &call_.type, &phase, &call_.n, call_.a.data(), call_.ia.data(),
-                call_.ja.data(), call_.perm.data(), &call_.columns, iparm_.data(), &quiet_, call_.b.data(), call_.x.data(), &error_,
+                call_.ja.data(), call_.perm.data(), &call_.columns, iparm_.data(), &messages, call_.b.data(), call_.x.data(), &error_,
                 dparm_.data());
         succeeded_ += error_ == 0;
     }
