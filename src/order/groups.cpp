@@ -14,19 +14,39 @@ std::vector<int> Groups::weights(std::span<const int> weight) const
     return sum;
 }
 
-Groups equal_vertices(const Pattern& graph)
+namespace {
+
+/// Equal sums of well mixed numbers tell equal lists. Should two others ever agree, the order is no less valid.
+std::uint64_t key_of_neighbours(const Pattern& graph, int v)
 {
-    // Equal sums of well mixed numbers tell equal lists. Should two others ever agree, the order is no less valid.
     const auto mixed = [](std::uint64_t x) {
         x = (x + 1) * 0x9e3779b97f4a7c15;
         x = (x ^ (x >> 32)) * 0xd6e8feb86659fd93;
         return x ^ (x >> 32);
     };
-    std::vector<std::uint64_t> key(graph.n);
-    for (int v = 0; v < graph.n; ++v) {
-        key[v] = mixed(v);
-        for (int p = graph.start[v]; p < graph.start[v + 1]; ++p) key[v] += mixed(graph.index[p]);
+    std::uint64_t key = mixed(v);
+    for (int p = graph.start[v]; p < graph.start[v + 1]; ++p) key += mixed(graph.index[p]);
+    return key;
+}
+
+} // namespace
+
+bool has_many_equal_vertices(const Pattern& graph)
+{
+    const int step = graph.n / 500 + 1;
+    int seen = 0, equal = 0;
+    for (int v = 0; v < graph.n; v += step, ++seen) {
+        const auto degree = [&](int u) { return graph.start[u + 1] - graph.start[u]; };
+        const auto same = [&, key = key_of_neighbours(graph, v)](int u) { return degree(u) == degree(v) && key_of_neighbours(graph, u) == key; };
+        equal += std::any_of(graph.index.begin() + graph.start[v], graph.index.begin() + graph.start[v + 1], same);
     }
+    return 2 * equal > seen;
+}
+
+Groups equal_vertices(const Pattern& graph)
+{
+    std::vector<std::uint64_t> key(graph.n);
+    for (int v = 0; v < graph.n; ++v) key[v] = key_of_neighbours(graph, v);
     Groups groups;
     groups.member.reserve(graph.n);
     std::vector<bool> taken(graph.n, false);

@@ -22,6 +22,9 @@ struct Groups {
 /// Vertices with the same neighbours that are neighbours themselves, such as the unknowns of one point.
 Groups equal_vertices(const Pattern& graph);
 
+/// Whether that is so for most vertices, from a sample of them.
+bool has_many_equal_vertices(const Pattern& graph);
+
 /// One vertex a group, joined when any of their members are. Vertices without a group are left out.
 Pattern quotient(const Pattern& graph, const Groups& groups);
 

@@ -68,9 +68,8 @@ Ordering quick_minimum_degree(const Pattern& graph)
         return order_thinned(thin, [](const Pattern& rest, std::span<const int>, bool) { return approximate_minimum_degree(rest); });
     };
     if (is_thin(graph)) return order_thin(graph);
-    if (graph.entries() > 8.0 * graph.n) return approximate_minimum_degree(graph);
+    if (graph.entries() > 8.0 * graph.n || !has_many_equal_vertices(graph)) return approximate_minimum_degree(graph);
     const Groups groups = equal_vertices(graph);
-    if (groups.count() > 0.75 * graph.n) return approximate_minimum_degree(graph);
     const Pattern smaller = merged(graph, groups);
     if (!is_thin(smaller)) return approximate_minimum_degree(graph);
     const Ordering ordering = order_thin(smaller);

@@ -122,7 +122,7 @@ FactorShape factor_shape(const OrderedGraph& graph)
 {
     constexpr std::size_t worth_a_try = 300000;          // other phases take most of the time of larger ones
     FactorShape shape;
-    if (graph.index.size() < worth_a_try && visit_factor(graph, std::int64_t(graph.index.size()), shape)) return shape;
+    if (graph.index.size() < worth_a_try && visit_factor(graph, 3 * std::int64_t(graph.index.size()) / 2, shape)) return shape;
     shape.parent = elimination_tree(graph);
     shape.count = column_counts(graph, shape.parent);
     return shape;
