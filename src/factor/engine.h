@@ -50,8 +50,11 @@ public:
 
     void run(int threads)
     {
-        constexpr double worth_a_team = 1e7;
-        if (threads > 1 && effort(a_.operations, a_.supernodes(), a_.sources.size(), a_.lower_values()) > worth_a_team) {
+        // Half a millisecond. Where other programs keep a core busy, a large team waits many times longer for its last thread.
+        constexpr double worth_a_thread = 2e7;
+        const double all = effort(a_.operations, a_.supernodes(), double(a_.sources.size()), double(a_.lower_values()));
+        threads = int(std::clamp(all / worth_a_thread, 1.0, double(threads)));
+        if (threads > 1) {
             const std::vector<double> efforts = this->efforts();
             if (has_branches(efforts)) return run_team(threads, efforts);
         }
