@@ -31,7 +31,7 @@ void at_once(const std::function<void(int)>& work)
 }
 
 /// Large enough for a team of threads, in the factorization and in the solves.
-Problem large(int type) { return random_grid(type, 13, 13, 13, type == 2 || type == 4 ? 7 : 3); }
+Problem large(int type) { return random_grid(type, 17, 17, 17, type == 2 || type == 4 ? 7 : 3); }
 
 TEST(Concurrency, ThreadsSolveWithOneHandle)
 {

@@ -19,7 +19,7 @@ bool same_bits(const Buffer<std::byte>& a, const Buffer<std::byte>& b)
 TEST(Engine, GivesTheSameBitsForEveryTeam)
 {
     for (const int type : {2, -2, 1, 11, 4, -4, 6, 3, 13}) {
-        const test::Problem p = test::random_grid(type, 12, 12, 12, 5);
+        const test::Problem p = test::random_grid(type, 18, 18, 18, 5);
         const Matrix matrix = test::view(p);
         const auto analysis = analyse(matrix, {.type = matrix.type, .threads = 8}, nullptr);
         Factor alone;

@@ -250,7 +250,7 @@ TEST(Factorization, RefusesWhatOnlyRoundingKeepsFromBeingSingular)
 
 TEST(Factorization, FailsOnAllThreadsAndGoesOn)
 {
-    Problem good = grid(2, 16, 16, 16, 6), bad = grid(2, 16, 16, 16, 6 - 1.3);
+    Problem good = grid(2, 18, 18, 18, 6), bad = grid(2, 18, 18, 18, 6 - 1.3);
     Plain solver(2, 8);
     ASSERT_EQ(solver.call(12, good), 0);
     const double expected = solver.dparm(33);
