@@ -7,6 +7,8 @@
 #include <mutex>
 #include <string>
 
+#include "base/text.h"
+
 namespace vx {
 
 namespace {
@@ -43,6 +45,7 @@ template <class Write> void dump(Series& series, const Request& request, Write&&
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(name_of(series, request.phase).c_str(), "w"),
                                                                std::fclose);
     if (!file) return;
+    const DecimalPoints points;
     write(file.get());
     ++series.files;
 }

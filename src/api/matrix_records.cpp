@@ -6,6 +6,7 @@
 
 #include "api/export.h"
 #include "api/records.h"
+#include "base/text.h"
 #include "sparse/arrange.h"
 #include "vextral_records.h"
 
@@ -165,6 +166,7 @@ template <class Factor> void scale(ZEMAVXTR_smat* mat, Factor&& factor)
 
 int save(const char* path, unsigned n, const unsigned* ia, const unsigned* ja, const double* a, long shift)
 {
+    const vx::DecimalPoints points;
     std::FILE* file = std::fopen(path, "w");
     if (!file) return EOF;
     const unsigned count = ia[0] != 0 ? ia[n] - 1 : ia[n];
