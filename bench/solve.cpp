@@ -51,12 +51,21 @@ double mebibytes(const char* key)
     return kibibytes / 1024;
 }
 
+/// The peak of memory counts from here, without what reading the matrix took.
+void forget_peak()
+{
+    if (FILE* file = std::fopen("/proc/self/clear_refs", "w")) {
+        std::fputs("5", file);
+        std::fclose(file);
+    }
+}
+
 bool is_complex(int type) { return type == 3 || type == 13 || type == 6 || std::abs(type) == 4; }
 
 /// One handle, from the matrix to the solution.
 class Run {
 public:
-    Run(const System& system, int type, const Options& options) : system_(system), options_(options), type_(type)
+    Run(System& system, int type, const Options& options) : system_(system), options_(options), type_(type)
     {
         const int direct = 0;
         iparm_[2] = options.threads;
@@ -92,8 +101,8 @@ public:
     int error = 0;
 
 private:
-    System system_;
-    Options options_;
+    System& system_;
+    const Options& options_;
     int type_;
     std::array<void*, 64> handle_{};
     std::array<int, 64> iparm_{};
@@ -162,6 +171,7 @@ std::vector<double> right_hand_sides(const System& s, int columns)
 void measure(const std::string& name, System system, const Options& options)
 {
     if (options.type) system = stored_as(options.type, system);
+    forget_peak();
     const double before = mebibytes("VmRSS:");
     const std::vector<double> b = right_hand_sides(system, options.columns);
     for (int repeat = 0; repeat < options.repeats;) {
