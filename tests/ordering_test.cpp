@@ -2,8 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
+#include <random>
+
 #include "order/minimum_degree.h"
+#include "sparse/permutation.h"
 #include "support/graphs.h"
+#include "symbolic/elimination_tree.h"
 
 using namespace vx;
 using namespace vx::test;
@@ -37,6 +42,30 @@ TEST(Ordering, NoGraphTakesQuadraticTime)
             SCOPED_TRACE(std::string(c.name) + ", method " + std::to_string(int(method)));
             expect_valid(c.graph, order(c.graph, {}, {method, false, 4, 1, {}}), 4);
         }
+}
+
+/// Nothing fills a tree when its leaves go first, nor one whose points have two unknowns each.
+TEST(Ordering, NetworksGetNoNeedlessFill)
+{
+    constexpr int points = 3000;
+    std::mt19937 random(3);
+    for (const int unknowns : {1, 2}) {
+        std::vector<std::pair<int, int>> edges;
+        for (int p = 1; p < points; ++p)
+            for (int i = 0, q = int(random() % p); i < unknowns * unknowns; ++i) edges.push_back({q * unknowns + i / unknowns, p * unknowns + i % unknowns});
+        for (int p = 0; p < points && unknowns == 2; ++p) edges.push_back({2 * p, 2 * p + 1});
+        const Pattern graph = from_edges(points * unknowns, edges);
+        const Ordering ordering = order(graph, {}, {.method = Plan::Method::amd});
+        expect_valid(graph, ordering, 0);
+
+        std::vector<int> position(graph.n);
+        invert(ordering.perm, position.data());
+        const OrderedGraph ordered = renumbered(graph, ordering.perm, position);
+        const FactorShape shape = factor_shape(ordered);
+        EXPECT_EQ(std::accumulate(shape.count.begin(), shape.count.end(), 0), graph.n + graph.entries() / 2);
+        EXPECT_EQ(shape.parent, elimination_tree(ordered));
+        EXPECT_EQ(shape.count, column_counts(ordered, shape.parent));
+    }
 }
 
 TEST(MinimumDegree, SettlesTies)
