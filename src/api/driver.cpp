@@ -29,7 +29,7 @@ int kilobytes(std::size_t bytes) { return int(std::min<std::size_t>(bytes / 1024
 /// A system with one entry in each row and column is solved at once, without the handle.
 bool is_diagonal(const Request& r)
 {
-    const bool known = is_known(r.type) && (r.phase == 11 || r.factorizes() || r.phase == 33);
+    const bool known = is_known(r.type) && r.takes_steps();
     return known && r.n >= 0 && r.ia && r.ja && has_diagonal_shape(r.matrix()) && r.iparm(32) != 1;
 }
 
@@ -299,6 +299,7 @@ void Call::print_summary() const
     if (r_.messages == 0 || omp_get_thread_num() != 0) return;
     if (!handle_ || r_.phase < 0) return;
     if (r_.phase == 0) return print_release(released_);
+    if (!r_.takes_steps()) return;
     Times times = times_;
     times.total = wall_seconds() - start_;
     vx::print_summary(r_, *handle_, times);

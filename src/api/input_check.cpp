@@ -58,7 +58,7 @@ void check_input(const Request& r, const Handle* handle)
                   "[VEXTRAL] *** Input check: ia(neqns+1)_new %d _old %d are incompatible", entries, before);
     }
     check_parameters(r);
-    refuse_if(r.phase != 11 && !r.factorizes() && r.phase != 33, 20, "*** wrong controlstep parameter ido %d", r.phase);
+    refuse_if(!r.takes_steps(), 20, "*** wrong controlstep parameter ido %d", r.phase);
     refuse_if(!r.analyses() && !stored, 100000, "[VEXTRAL] *** error vextral: clean impossible (ido?)", 0);
 }
 

@@ -33,6 +33,7 @@ struct Request {
     bool analyses() const { return phase / 10 == 1; }
     bool factorizes() const { return phase == 12 || phase == 13 || phase == 22 || phase == 23; }
     bool solves() const { return phase % 10 == 3; }
+    bool takes_steps() const { return phase == 11 || factorizes() || phase == 33; }
 
     /// Where solutions go.
     double* solution() const { return iparm(6) == 1 ? b : x; }
