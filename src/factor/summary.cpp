@@ -126,7 +126,7 @@ template <class F> Summary summarize_as(const Analysis& a, const Factor& factor,
         }
     if (is_odd(a.matched_row)) diagonal.determinant.multiply(-1);
 
-    constexpr double bearable = 100;
+    constexpr double bearable = 1000;
     result.doubtful = diagonal.largest > bearable * largest;
     result.perturbed = std::accumulate(factor.perturbed.begin(), factor.perturbed.end(), 0);
     result.log_determinant = diagonal.determinant.logarithm();
