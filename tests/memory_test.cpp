@@ -13,6 +13,7 @@
 
 #include "support/folder.h"
 #include "support/solver.h"
+#include "vextral_records.h"
 
 namespace {
 
@@ -93,6 +94,21 @@ TEST_P(Memory, EveryAllocationMayFail)
         ASSERT_LT(residual(problem, x, b), 1e-12);
     }
     EXPECT_GT(failures, phase == 13 ? 40 : 6);
+}
+
+TEST(MemoryOfServices, OrderingsKeepTheOrderWithout)
+{
+    unsigned ia[] = {0, 2, 4}, ja[] = {0, 1, 0, 1};
+    ZEMAVXTR_smat* const matrix = ZEMAVXTR_smat_new_from(2, 2, ia, ja, nullptr, 0, 0);
+    int perm[] = {9, 9}, domain[] = {9, 9}, marks[] = {9, 9}, levels = 9;
+    ZEMAVXTR_perm order{2, perm}, domains{2, domain};
+    for_good = true;
+    left = 0;
+    ZEMAVXTR_smat_reordering_metis_ddist(matrix, &order, 1, &domains, 0, &levels, marks);
+    left = plenty;
+    std::free(matrix);
+    EXPECT_EQ(std::vector(perm, perm + 2), (std::vector{0, 1}));
+    EXPECT_EQ(std::vector(domain, domain + 2), (std::vector{0, 1}));
 }
 
 INSTANTIATE_TEST_SUITE_P(Calls, Memory, testing::Values(

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <exception>
+#include <span>
 
 #include "api/export.h"
 #include "api/records.h"
@@ -23,9 +24,10 @@ namespace {
 constexpr double weak = 0.0001;         // pivots below it had better wait for their partner
 
 /// Pairs of first and last positions; returns how many there are.
-int write_domains(const std::vector<Range>& domains, int n, int* ddist)
+int write_domains(std::span<const Range> domains, int n, int* ddist)
 {
-    if (domains.empty()) return write_domains({{0, n - 1}}, n, ddist);
+    const Range whole{0, n - 1};
+    if (domains.empty()) domains = {&whole, 1};
     for (const Range& domain : domains) {
         *ddist++ = domain.first;
         *ddist++ = domain.last;
