@@ -15,7 +15,7 @@
 namespace vx {
 
 /// What one thread needs while it works on a supernode.
-struct Workspace {
+template <class T> struct Workspace {
     explicit Workspace(int n) : place(n) {}
 
     void find_places(std::span<const int> rows)
@@ -23,15 +23,20 @@ struct Workspace {
         for (int i = 0; i < int(rows.size()); ++i) place[rows[i]] = i;
     }
     /// Of some rows of a source.
-    int* places_of(std::span<const int> rows)
+    int* places_of(std::span<const int> rows, Scratch& memory) const
     {
-        int* const places = moved.get<int>(rows.size());
+        int* const places = memory.get<int>(rows.size());
         for (std::size_t i = 0; i < rows.size(); ++i) places[i] = place[rows[i]];
         return places;
     }
 
     Buffer<int> place;              // of each row of the supernode; what stands at other rows means nothing
-    Scratch moved, operand;
+    Scratch operand;
+
+    // Updates still to be subtracted, in this order, and what they point to.
+    static constexpr std::size_t most_pending = 16;
+    struct { Scratch places, operand; } memory[most_pending];
+    std::vector<Update<T>> lower, upper;
 };
 
 /// The numerical factorization: one algorithm for every kind of matrix. A supernode is assembled, gathers the updates of its
@@ -59,8 +64,8 @@ public:
             if (has_branches(efforts)) return run_team(threads, efforts);
         }
         const SerialBlas serial;
-        Workspace work(a_.n);
-        for (int s = 0; s < a_.supernodes(); ++s) compute(s, work, [](int) {});
+        Workspace<T> work(a_.n);
+        for (int s = 0; s < a_.supernodes(); ++s) compute(s, work, [](int, auto&&) {});
     }
 
 private:
@@ -105,12 +110,16 @@ private:
         #pragma omp parallel num_threads(ready(threads))
         failure.run(a_.supernodes(), [&] {
             const SerialBlas serial;
-            Workspace work(a_.n);
+            Workspace<T> work(a_.n);
             for (int item; (item = next++) < schedule.items();) {
                 const bool alone = item < schedule.subtrees;
+                const auto wait = [&](int source, auto&& meanwhile) {
+                    if (alone || finished.raised(source)) return;
+                    meanwhile();
+                    finished.wait(source);
+                };
                 for (const int s : schedule.supernodes(item)) {
-                    if (!failure.happened())
-                        failure.run(s, [&] { compute(s, work, [&](int source) { if (!alone) finished.wait(source); }); });
+                    if (!failure.happened()) failure.run(s, [&] { compute(s, work, wait); });
                     finished.raise(s);
                 }
             }
@@ -118,21 +127,37 @@ private:
         failure.rethrow();
     }
 
-    /// wait(source) returns when that supernode is finished.
-    template <class Wait> void compute(int s, Workspace& work, Wait&& wait)
+    /// wait(source, meanwhile) returns when that supernode is finished; if it is not yet, there is time for meanwhile().
+    template <class Wait> void compute(int s, Workspace<T>& work, Wait&& wait)
     {
         if (!active_.empty() && !active_[s]) return;
         const Supernode<T> node = supernode(s);
         entries_.template assemble<F>(s, node);
         work.find_places(a_.rows(s));
+        const int rows_at_once = rows_in_cache(node.square.cols);
+        const bool tall = a_.height(s) >= 2 * rows_at_once;
+        const auto subtract = [&] { if (!work.lower.empty()) subtract_pending(work, rows_at_once); };
         for (const Source& source : a_.sources_of(s)) {
-            wait(source.supernode);
+            wait(source.supernode, subtract);
             if (a_.is_schur(source.supernode)) continue;
-            if (a_.width(source.supernode) == 1 && a_.height(source.supernode) - source.first < 32) update_by_column(node, source, work.place.data());
-            else update(node, source, work);
+            if (a_.width(source.supernode) == 1 && a_.height(source.supernode) - source.first < 32) {
+                subtract();
+                update_by_column(node, source, work.place.data());
+            } else {
+                prepare_update(node, source, work);
+                if (!tall || work.lower.size() == work.most_pending) subtract();
+            }
         }
+        subtract();
+        if (Family::symmetric && tall) clear_above_diagonal(node.square);
         if (!a_.is_schur(s)) factor_.perturbed[s] = family_.eliminate(node, work.operand);
         else leave(node);
+    }
+
+    /// What updates leave there depends on the pieces they came in.
+    static void clear_above_diagonal(const Block<T>& square)
+    {
+        for (int j = 1; j < square.cols; ++j) std::fill_n(square.column(j), j, T(0));
     }
 
     /// A part of the Schur complement stays as it is, without interchanges.
@@ -164,22 +189,56 @@ private:
         }
     }
 
-    void update(const Supernode<T>& node, const Source& source, Workspace& work)
+    void prepare_update(const Supernode<T>& node, const Source& source, Workspace<T>& work)
     {
         const int k = source.supernode, inside = source.count;
         const Supernode<T> from = supernode(k);
         const int first = source.first - from.square.cols;
         const auto part = [&](Block<T> b) { return b.part(first, 0, inside, b.cols); };
-        int* const places = work.places_of(a_.rows(k).subspan(source.first));
+        auto& memory = work.memory[work.lower.size()];
+        int* const places = work.places_of(a_.rows(k).subspan(source.first), memory.places);
         if constexpr (Family::symmetric) {
-            const Block<const T> right = family_.operand(from, part(from.below), work.operand);
-            subtract_({from.below, first, right, places, places, node.square, true});
+            const Block<const T> right = family_.operand(from, part(from.below), memory.operand);
+            work.lower.push_back({from.below, first, right, places, places, node.square, true});
         } else {
-            subtract_({from.below, first, part(from.right), places, places, node.square, false});
+            work.lower.push_back({from.below, first, part(from.right), places, places, node.square, false});
             if (first + inside == from.below.rows) return;
-            for (int i = inside; i < from.below.rows - first; ++i) places[i] -= node.square.cols;
-            subtract_({from.right, first + inside, part(from.below), places + inside, places, node.right, false});
+            Block<T> right = node.right;
+            right.data -= right.cols;           // its rows follow those of the square
+            work.upper.push_back({from.right, first + inside, part(from.below), places + inside, places, right, false});
         }
+    }
+
+    /// So many rows of a supernode stay in the cache of one core while its sources are subtracted.
+    static int rows_in_cache(int width)
+    {
+        constexpr int step = 48;                // whole tiles
+        return std::max<int>((256 << 10) / (width * sizeof(T)) / step, 4) * step;
+    }
+
+    /// A tall supernode takes several updates piece by piece, else it would come from memory anew for each of them. The order in
+    /// which an entry receives them stays the same, so it does not matter how many were pending.
+    void subtract_pending(Workspace<T>& work, int rows_at_once)
+    {
+        for (std::vector<Update<T>>* const updates : {&work.lower, &work.upper}) {
+            if (updates->size() == 1) subtract_(updates->front());
+            else subtract_by_pieces(*updates, rows_at_once);
+            updates->clear();
+        }
+    }
+
+    void subtract_by_pieces(std::span<Update<T>> updates, int rows_at_once)
+    {
+        std::size_t finished = 0;
+        for (int beyond = rows_at_once; finished < updates.size(); beyond += rows_at_once)
+            for (Update<T>& u : updates) {
+                if (u.begin == u.left.rows) continue;
+                const int* const places = u.rows - u.first;
+                u.end = int(std::lower_bound(places + u.begin, places + u.left.rows, beyond) - places);
+                if (u.begin < u.end) subtract_(u);
+                u.begin = u.end;
+                finished += u.end == u.left.rows;
+            }
     }
 
     Supernode<T> supernode(int s)

@@ -25,6 +25,7 @@ template <class T> struct Update {
     const int* columns;
     Block<T> target;
     bool symmetric;             // rows and columns begin alike, and nobody needs what lies above the diagonal
+    int begin = first, end = left.rows;     // what to subtract now: these rows of left
 };
 
 /// Vectors of so many bytes; tiles are three of them high and `width` real columns wide, which fills the registers.
@@ -40,12 +41,12 @@ template <class F, int Bytes, int width> class Tiles {
 public:
     INLINE static void subtract(const Update<T>& u)
     {
-        const int end = u.left.rows;
-        if (end < lanes) return subtract_entries(u);
-        int row = u.first;
-        for (; row + 3 * lanes <= end; row += 3 * lanes) strip<3>(u, row, 0);
-        for (; row + lanes <= end; row += lanes) strip<1>(u, row, 0);
-        if (row < end) strip<1>(u, end - lanes, row - (end - lanes));
+        if (u.left.rows < lanes) return subtract_entries(u);
+        const int end = u.end;
+        int row = u.begin;
+        for (; row + 3 * lanes <= end; row += 3 * lanes) strip<3>(u, row, 0, lanes);
+        for (; row + lanes <= end; row += lanes) strip<1>(u, row, 0, lanes);
+        if (const int last = std::max(end - lanes, 0); row < end) strip<1>(u, last, row - last, end - last);
     }
 
 private:
@@ -65,34 +66,34 @@ private:
             for (int k = 0; k < u.right.cols; ++k) {
                 const T f = F::mirror(u.right(j, k));
                 const T* const x = u.left.column(k) + u.first;
-                for (int i = u.symmetric ? j : 0; i < u.left.rows - u.first; ++i) target[u.rows[i]] -= x[i] * f;
+                for (int i = std::max(u.symmetric ? j : 0, u.begin - u.first); i < u.end - u.first; ++i) target[u.rows[i]] -= x[i] * f;
             }
         }
     }
 
-    /// The first `done` rows are already finished.
-    template <int Vectors> INLINE static void strip(const Update<T>& u, int row, int done)
+    /// Of a single vector only the rows from `done` to `stop` are subtracted.
+    template <int Vectors> INLINE static void strip(const Update<T>& u, int row, int done, int stop)
     {
         const int* const place = u.rows + (row - u.first);
         bool adjoin[Vectors];
-        for (int v = 0; v < Vectors; ++v) adjoin[v] = done == 0 && place[(v + 1) * lanes - 1] - place[v * lanes] == lanes - 1;
+        for (int v = 0; v < Vectors; ++v) adjoin[v] = done == 0 && stop == lanes && place[(v + 1) * lanes - 1] - place[v * lanes] == lanes - 1;
         const int columns = u.symmetric ? std::min(u.right.rows, row - u.first + Vectors * lanes) : u.right.rows;
-        tiles<Vectors, width>(u, row, done, place, adjoin, 0, columns);
+        tiles<Vectors, width>(u, row, done, stop, place, adjoin, 0, columns);
     }
 
     template <int Vectors, int Width>
-    INLINE static void tiles(const Update<T>& u, int row, int done, const int* place, const bool* adjoin, int j, int columns)
+    INLINE static void tiles(const Update<T>& u, int row, int done, int stop, const int* place, const bool* adjoin, int j, int columns)
     {
         for (; j + Width / parts <= columns; j += Width / parts) {
             // A little with each tile: so many requests at once would have to wait for each other.
             if (Vectors == 3) fetch(u.left, row + 3 * lanes, u.left.cols * j / columns, u.left.cols * (j + Width / parts) / columns);
-            tile<Vectors, Width>(u, row, done, place, adjoin, j);
+            tile<Vectors, Width>(u, row, done, stop, place, adjoin, j);
         }
-        if constexpr (Width > parts) tiles<Vectors, Width / 2>(u, row, done, place, adjoin, j, columns);
+        if constexpr (Width > parts) tiles<Vectors, Width / 2>(u, row, done, stop, place, adjoin, j, columns);
     }
 
     template <int Vectors, int Width>
-    INLINE static void tile(const Update<T>& u, int row, int done, const int* place, const bool* adjoin, int j)
+    INLINE static void tile(const Update<T>& u, int row, int done, int stop, const int* place, const bool* adjoin, int j)
     {
         Vector sum[Width][Vectors];
         #pragma GCC unroll 8
@@ -120,12 +121,12 @@ private:
             #pragma GCC unroll 3
             for (int v = 0; v < Vectors; ++v) {
                 if constexpr (parts == 2) add_turned(sum[c][v], sum[c + 1][v], std::make_index_sequence<Bytes / sizeof(R)>());
-                scatter(sum[c][v], target, place + v * lanes, adjoin[v], done);
+                scatter(sum[c][v], target, place + v * lanes, adjoin[v], done, stop);
             }
         }
     }
 
-    INLINE static void scatter(const Vector& sum, T* target, const int* place, bool adjoin, int done)
+    INLINE static void scatter(const Vector& sum, T* target, const int* place, bool adjoin, int done, int stop)
     {
         if (adjoin) {
             *reinterpret_cast<Anywhere*>(target + place[0]) -= sum;
@@ -133,7 +134,7 @@ private:
         }
         T value[lanes];
         std::memcpy(static_cast<void*>(value), &sum, Bytes);
-        for (int i = done; i < lanes; ++i) target[place[i]] -= value[i];
+        for (int i = done; i < stop; ++i) target[place[i]] -= value[i];
     }
 
     /// x += i · y, mirrored: x -= i · y
