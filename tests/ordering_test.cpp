@@ -44,6 +44,18 @@ TEST(Ordering, NoGraphTakesQuadraticTime)
         }
 }
 
+/// Hundreds of rows that are nearly as long as those that approximate minimum degree sets aside by itself.
+TEST(Ordering, MinimumDegreeDoesNotGoThroughLongRowsAgainAndAgain)
+{
+    constexpr int n = 400000;
+    std::mt19937 random(5);
+    std::vector<std::pair<int, int>> edges;
+    for (int hub = 0; hub < 400; ++hub)
+        for (int v = 400 + int(random() % 60); v < n; v += 60 + int(random() % 10)) edges.push_back({hub, v});
+    const Pattern graph = from_edges(n, edges);
+    for (const auto method : {Plan::Method::minimum_degree, Plan::Method::amd}) expect_valid(graph, order(graph, {}, {.method = method}), 0);
+}
+
 /// Nothing fills a tree when its leaves go first, nor one whose points have two unknowns each.
 TEST(Ordering, NetworksGetNoNeedlessFill)
 {

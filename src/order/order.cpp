@@ -1,6 +1,7 @@
 #include <amd.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <limits>
 #include <numeric>
@@ -37,6 +38,34 @@ Ordering dissect_reduced(const Pattern& graph, std::span<const int> weight, cons
     });
 }
 
+/// Minimum degree goes through a row as often as it eliminates one of its neighbours. Rows of more than `longest` entries wait for the end.
+double steps_an_entry(const Pattern& graph, double longest)
+{
+    double steps = 0;
+    for (int v = 0; v < graph.n; ++v) {
+        const double degree = graph.start[v + 1] - graph.start[v];
+        if (degree <= longest) steps += degree * degree;
+    }
+    return steps / std::max(graph.entries(), 1);
+}
+
+/// How long rows may be, `most` or less, that do not wait. Only a few shall: where nearly all are long, they are mostly equal and go at
+/// once.
+double longest_to_eliminate(const Pattern& graph, double most)
+{
+    constexpr double bearable = 1500, few = 0.05;
+    while (steps_an_entry(graph, most) > bearable) {
+        int waiting = 0;
+        for (int v = 0; v < graph.n; ++v) waiting += graph.start[v + 1] - graph.start[v] > most / 2;
+        if (waiting > few * graph.n) break;
+        most /= 2;
+    }
+    return most;
+}
+
+/// What the library presets.
+double longest_for_amd(int n) { return 10 * std::sqrt(double(n)); }
+
 /// amd_order would check, sort and mirror the graph first.
 Ordering approximate_minimum_degree(const Pattern& graph)
 {
@@ -55,6 +84,7 @@ Ordering approximate_minimum_degree(const Pattern& graph)
     for (int v = 0; v < n; ++v) part(0)[v] = graph.start[v + 1] - graph.start[v];
     double info[AMD_INFO], control[AMD_CONTROL];
     amd_defaults(control);
+    control[AMD_DENSE] = longest_to_eliminate(graph, longest_for_amd(n)) / std::sqrt(double(n));
     amd_2(n, start.data(), lists.data(), part(0), int(space), graph.entries(), part(1), part(2), result.perm.data(), part(3), part(4),
           part(5), part(6), control, info);
     result.operations = n + 2 * info[AMD_NMULTSUBS_LDL];
@@ -77,6 +107,15 @@ Ordering quick_minimum_degree(const Pattern& graph)
     const double size = double(graph.n) / groups.count();
     result.operations = ordering.operations * size * size * size;
     return result;
+}
+
+Ordering exact_minimum_degree(const Pattern& graph, std::span<const int> weight)
+{
+    const double longest = longest_to_eliminate(graph, graph.n), average = double(graph.entries()) / std::max(graph.n, 1);
+    const auto order_rest = [](const Pattern& rest, std::span<const int> weights, bool) {
+        return Ordering{minimum_degree(rest, {}, weights).perm, {}, 0, {}};
+    };
+    return longest < graph.n ? order_reduced(graph, weight, longest / average, order_rest) : order_rest(graph, weight, false);
 }
 
 /// Minimum degree within the parts of a decomposition, then in the interface between them.
@@ -106,10 +145,15 @@ std::vector<Range> leaves(std::span<const Range> parts)
     return found;
 }
 
+bool takes_long_by_minimum_degree(const Pattern& graph)
+{
+    return steps_an_entry(graph, longest_to_eliminate(graph, longest_for_amd(graph.n))) > 500;
+}
+
 Ordering order(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
 {
     switch (options.method) {
-    case Plan::Method::minimum_degree: return {minimum_degree(graph, {}, weight).perm, {}, 0, {}};
+    case Plan::Method::minimum_degree: return exact_minimum_degree(graph, weight);
     case Plan::Method::constrained_minimum_degree: return constrained_minimum_degree(graph, weight, options.domains);
     case Plan::Method::dissection:
     case Plan::Method::dissection_metis5: return dissect_reduced(graph, weight, options);

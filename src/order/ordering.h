@@ -30,6 +30,9 @@ struct OrderingOptions {
     float imbalance = 1.1f;         // a half may weigh so much more than its share; more room makes better orders
 };
 
+/// Whether approximate minimum degree would take much longer than a dissection.
+bool takes_long_by_minimum_degree(const Pattern& graph);
+
 /// Orders a symmetric graph without loops. weight: how many equations each vertex stands for; empty: one each.
 /// Throws Failure, never returns an incomplete order.
 Ordering order(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options);

@@ -74,19 +74,6 @@ double operations(const Pattern& graph, const std::vector<int>& perm)
     return sum;
 }
 
-/// Approximate minimum degree goes through a row as often as it eliminates one of its neighbours. Rows of more than 10·√n entries
-/// do not count: it sets them aside.
-bool takes_long_by_minimum_degree(const Pattern& graph)
-{
-    constexpr double bearable = 500;                    // steps an entry
-    double steps = 0;
-    for (int v = 0; v < graph.n; ++v) {
-        const double degree = graph.start[v + 1] - graph.start[v];
-        if (degree * degree <= 100.0 * graph.n) steps += degree * degree;
-    }
-    return steps > bearable * graph.entries();
-}
-
 /// Nested dissection, unless minimum degree leaves less to do. That is often so for networks and optimal control, and there it is
 /// also much quicker than a dissection; on large graphs it has no chance but where they are nearly trees.
 Ordering cheapest_order(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
