@@ -62,6 +62,15 @@ TEST(Refinement, TellsWhenThereIsNoSolution)
         EXPECT_NEAR(x[0] + x[1], 2, 1e-14);
     }
 
+    std::vector<Entry> doubling;                            // x overflows, with pivots of 1
+    for (int i = 0; i < 2000; ++i) {
+        doubling.push_back({i, i, 1});
+        if (i > 0) doubling.push_back({i, i - 1, -2});
+    }
+    Problem chain = from_entries(11, 2000, doubling);
+    Vector ones(2000, 1);
+    EXPECT_EQ(Solver(11).call(13, chain, ones, x), -4);
+
     Solver t(11);
     Problem p = dense(11, 2, {2, 1, 1, 3});
     ASSERT_EQ(t.call(12, p), 0);

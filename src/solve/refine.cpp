@@ -16,6 +16,8 @@ namespace {
 
 double ratio(double part, double whole) { return part == 0 ? 0 : part / whole; }
 
+bool is_finite(std::int64_t size, const double* x) { return sum(size, [=](std::int64_t i) { return 0 * x[i]; }) == 0; }
+
 bool is_there(const Matrix& matrix) { return matrix.values && matrix.rows.start && matrix.rows.index; }
 
 bool wanted(const Factor& factor, const RefineOptions& refine)
@@ -131,12 +133,13 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
 {
     constexpr double accurate = 1e-13, useless = 1e-8;
     RefineResult result;
+    const std::int64_t size = std::int64_t(analysis.n) * columns * (is_complex(matrix.type) ? 2 : 1);
     const bool asked = wanted(factor, refine);
     if (!gives_solutions(analysis, options) || !is_there(matrix) || refine.steps == -99 || !(asked || can_repair(factor, matrix))) {
         solve(analysis, factor, options, columns, b, x);
+        result.diverged = gives_solutions(analysis, options) && !is_finite(size, x);
         return result;
     }
-    const std::int64_t size = std::int64_t(analysis.n) * columns * (is_complex(matrix.type) ? 2 : 1);
     Buffer<double> kept(b == x ? size : 0), r(size);
     if (b == x) {
         copy(size, b, kept.data());

@@ -14,7 +14,7 @@ struct RefineResult {
     int steps = 0;
     int status = 0;             // what callers find in their output parameter
     double residual = 0;        // relative, of the solution before its last correction
-    bool diverged = false;      // stagnated far from a solution
+    bool diverged = false;      // stagnated far from a solution, or values overflowed
 };
 
 /// Whether a call gives whole solutions, which can be improved: no single steps, no partial solve, no Schur block.

@@ -23,7 +23,7 @@ Pattern adjacency_of(const Matrix& matrix, const Analysis& a, const Pairs& pairs
 std::vector<int> blocks_to_separate(const Analysis& a, const Rows& rows, const Pattern& graph)
 {
     const Plan& plan = a.plan;
-    constexpr int small = 10;                           // the largest block has at most one equation in so many
+    constexpr int small = 6;                            // the largest block has at most one equation in so many
     constexpr int few = 50;                             // one entry in so many without its mirror image leaves little to gain
     const std::int64_t one_way = std::int64_t(graph.entries()) + a.n - rows.entries();
     if (!is_general(plan.type) || plan.schur > 0 || plan.caller_order > 0 || plan.partial_solve != 0 || plan.block > 1 || plan.dense_tail > 0)
