@@ -121,9 +121,8 @@ Plan::Method method_of(const Request& request)
 Plan::Matching matching_of(const Request& request)
 {
     const auto type = MatrixType(request.type);
-    const bool offered = is_general(type) || (is_symmetric(type) && !is_positive(type));
     const int mode = request.iparm(13);
-    if (!offered || mode <= 0) return Plan::Matching::none;
+    if (!has_matching(type) || mode <= 0) return Plan::Matching::none;
     if (is_complex(type)) return Plan::Matching::pairs;
     if (mode > 4) throw Failure(ErrorClass::matching, 0);
     return Plan::Matching(mode);

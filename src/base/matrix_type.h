@@ -50,6 +50,9 @@ constexpr bool is_general(MatrixType type)
     return type == MatrixType::real_general || type == MatrixType::complex_general;
 }
 
+/// Rows and columns may be matched and scaled, and tiny pivots are replaced. The other types take the matrix as it is.
+constexpr bool has_matching(MatrixType type) { return is_general(type) || (is_symmetric(type) && !is_positive(type)); }
+
 /// Types that have a factorization in single precision.
 constexpr bool has_single_precision(MatrixType type)
 {

@@ -112,8 +112,7 @@ void factorize(const Job& job, Factor& factor)
 {
     const Analysis& a = job.analysis;
     const MatrixType type = job.matrix.type;
-    const bool scaled = is_general(type) || (is_symmetric(type) && !is_positive(type));
-    const std::shared_ptr<const Scaling> scaling = scaled ? job.scaling : nullptr;
+    const std::shared_ptr<const Scaling> scaling = has_matching(type) ? job.scaling : nullptr;
     const std::vector<char> active = allocating(Area::factor, [&] { return choose_supernodes(job, scaling, factor); });
 
     factor.holds = Factor::Holds::nothing;

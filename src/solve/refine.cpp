@@ -134,10 +134,10 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
     constexpr double accurate = 1e-13, useless = 1e-8;
     RefineResult result;
     const std::int64_t size = std::int64_t(analysis.n) * columns * (is_complex(matrix.type) ? 2 : 1);
-    const bool asked = wanted(factor, refine);
-    if (!gives_solutions(analysis, options) || !is_there(matrix) || refine.steps == -99 || !(asked || can_repair(factor, matrix))) {
+    const bool whole = gives_solutions(analysis, options), asked = wanted(factor, refine);
+    if (!whole || !is_there(matrix) || refine.steps == -99 || !(asked || can_repair(factor, matrix))) {
         solve(analysis, factor, options, columns, b, x);
-        result.diverged = gives_solutions(analysis, options) && !is_finite(size, x);
+        result.diverged = whole && !is_finite(size, x);
         return result;
     }
     Buffer<double> kept(b == x ? size : 0), r(size);

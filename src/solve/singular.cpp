@@ -91,14 +91,14 @@ double norm_of_inverse(const Analysis& a, const Factor& factor, const Sizes& siz
 
 bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
-    if (is_general(factor.type) || (is_symmetric(factor.type) && !is_positive(factor.type)) || analysis.plan.schur > 0) return false;
+    if (has_matching(factor.type) || analysis.plan.schur > 0) return false;
     const double noise = 16 * (factor.options.single_precision ? std::numeric_limits<float>::epsilon() : std::numeric_limits<double>::epsilon());
-    for (const int passes : {1, 8}) {
+    const auto seems_singular = [&](int passes) {
         const Sizes sizes = find_sizes(matrix, passes);
         if (least_pivot(analysis, factor, sizes) > noise * analysis.n) return false;
-        if (norm_of_inverse(analysis, factor, sizes, threads) < 1 / noise) return false;
-    }
-    return true;
+        return !(norm_of_inverse(analysis, factor, sizes, threads) < 1 / noise);
+    };
+    return seems_singular(1) && (is_positive(factor.type) || seems_singular(8));
 }
 
 } // namespace vx
