@@ -19,7 +19,6 @@ Ordering dissected(const Pattern& graph, int domains = 8, int threads = 8)
     OrderingOptions options;
     options.domains = domains;
     options.threads = threads;
-    options.tries = 2;
     return dissect(graph, {}, options);
 }
 

@@ -123,8 +123,10 @@ MinimumDegreeOrder QuotientGraph::order()
 {
     eliminate_tips(rules_.tips_first ? 1 : 0);
     eliminate_rest();
-    release_held();
-    eliminate_rest();
+    if (!rules_.without_last) {
+        release_held();
+        eliminate_rest();
+    }
     return {numbering(), subscripts_};
 }
 
@@ -345,6 +347,7 @@ std::vector<int> QuotientGraph::numbering() const
     }
     for (int v = 0; v < n_; ++v)
         if (root[v] >= 0) perm[place[root[v]]++] = v;
+    perm.resize(next);
     return perm;
 }
 

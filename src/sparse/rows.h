@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "base/buffer.h"
 #include "base/matrix_type.h"
 
 namespace vx {
@@ -26,7 +27,7 @@ struct Rows {
 struct Pattern {
     int n = 0;
     std::vector<int> start{0};
-    std::vector<int> index;
+    LargeVector<int> index;
 
     int entries() const { return start.back(); }
     std::size_t bytes() const { return (start.capacity() + index.capacity()) * sizeof(int); }
