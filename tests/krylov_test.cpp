@@ -5,7 +5,7 @@
 #include <cmath>
 #include <vector>
 
-#include "solve/krylov.h"
+#include "krylov/old_factor.h"
 #include "support/problem.h"
 
 namespace vx::test {

@@ -9,13 +9,14 @@
 
 TEST(Layers, IncludeOnlyDownwards)
 {
-    const std::vector<std::string> layers = {"base", "sparse", "order", "symbolic", "dense", "factor", "solve", "inverse", "api"};
+    const std::vector<std::string> layers = {"base", "sparse", "order", "symbolic", "dense", "krylov", "factor", "solve", "inverse", "api"};
     const auto level = [&](const std::string& name) { return std::find(layers.begin(), layers.end(), name) - layers.begin(); };
     const std::regex include("#include \"(\\w+)/.*\"");
+    const std::filesystem::path source = SOURCE_DIR;
     int seen = 0;
-    for (const auto& file : std::filesystem::recursive_directory_iterator(SOURCE_DIR)) {
+    for (const auto& file : std::filesystem::recursive_directory_iterator(source)) {
         if (file.path().extension() != ".h" && file.path().extension() != ".cpp") continue;
-        const std::string own = file.path().parent_path().filename();
+        const std::string own = *file.path().lexically_relative(source).begin();
         std::ifstream in(file.path());
         std::smatch found;
         for (std::string line; std::getline(in, line);)

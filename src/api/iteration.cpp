@@ -7,7 +7,7 @@
 
 #include "api/options.h"
 #include "base/timer.h"
-#include "solve/krylov.h"
+#include "krylov/old_factor.h"
 #include "sparse/product.h"
 
 namespace vx {

@@ -6,7 +6,7 @@
 #include "api/request.h"
 #include "base/plan.h"
 #include "factor/factor.h"
-#include "solve/krylov.h"
+#include "krylov/old_factor.h"
 #include "solve/refine.h"
 
 namespace vx {

@@ -7,7 +7,7 @@
 #include <numbers>
 
 #include "api/export.h"
-#include "api/records.h"
+#include "api/records/records.h"
 #include "sparse/arrange.h"
 #include "sparse/permutation.h"
 #include "vextral_records.h"

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "api/export.h"
-#include "api/records.h"
+#include "api/records/records.h"
 #include "sparse/heap.h"
 #include "vextral_records.h"
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "api/export.h"
-#include "api/factor_arrays.h"
+#include "api/services/factor_arrays.h"
 #include "api/inverse.h"
 #include "api/numbering.h"
 #include "base/error.h"

@@ -1,4 +1,4 @@
-#include "api/factor_arrays.h"
+#include "api/services/factor_arrays.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,4 +1,4 @@
-#include "solve/krylov.h"
+#include "krylov/old_factor.h"
 
 #include <algorithm>
 #include <cmath>
@@ -7,7 +7,7 @@
 
 #include "base/buffer.h"
 #include "base/text.h"
-#include "solve/krylov_steps.h"
+#include "krylov/squared_steps.h"
 
 namespace vx {
 

@@ -7,7 +7,7 @@
 #include <span>
 
 #include "api/export.h"
-#include "api/records.h"
+#include "api/records/records.h"
 #include "base/threads.h"
 #include "order/ordering.h"
 #include "order/pairing.h"

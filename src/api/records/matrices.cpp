@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "api/export.h"
-#include "api/records.h"
+#include "api/records/records.h"
 #include "base/text.h"
 #include "sparse/arrange.h"
 #include "vextral_records.h"

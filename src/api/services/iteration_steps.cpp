@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "api/export.h"
-#include "api/values.h"
-#include "solve/krylov_steps.h"
+#include "api/services/values.h"
+#include "krylov/squared_steps.h"
 #include "vextral_services.h"
 
 namespace vx {

@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "api/export.h"
-#include "api/values.h"
+#include "api/services/values.h"
 #include "base/field.h"
 #include "base/threads.h"
 #include "vextral_services.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "api/export.h"
-#include "api/values.h"
+#include "api/services/values.h"
 #include "dense/complete_lu.h"
 #include "dense/diagonal_lu.h"
 #include "dense/ldl_solve.h"

@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "api/export.h"
-#include "api/values.h"
+#include "api/services/values.h"
 #include "base/vector.h"
 #include "vextral_services.h"
 

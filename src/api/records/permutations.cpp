@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "api/export.h"
-#include "api/records.h"
+#include "api/records/records.h"
 #include "vextral_records.h"
 
 using vx::allocated, vx::copied, vx::unless_out_of_memory;

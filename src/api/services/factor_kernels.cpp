@@ -7,7 +7,7 @@
 #include <numeric>
 
 #include "api/export.h"
-#include "api/factor_arrays.h"
+#include "api/services/factor_arrays.h"
 #include "base/error.h"
 #include "solve/solve.h"
 #include "symbolic/structure.h"

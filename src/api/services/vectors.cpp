@@ -1,7 +1,7 @@
 // Vector operations as services of their own.
 
 #include "api/export.h"
-#include "api/values.h"
+#include "api/services/values.h"
 #include "base/vector.h"
 #include "vextral_services.h"
 
