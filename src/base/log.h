@@ -1,0 +1,38 @@
+#pragma once
+
+namespace vx::log {
+
+// The log of the iterative solvers: one line a call, printf's way, at the end of ./vextral-ml.out in the directory where the process
+// is then; to standard error when that can't be opened. Nothing is thrown.
+
+#define VX_LIKE_PRINTF __attribute__((format(printf, 1, 2)))
+void error(const char* format, ...) VX_LIKE_PRINTF;         // from level 1 on, like the next two
+void warning(const char* format, ...) VX_LIKE_PRINTF;
+void status(const char* format, ...) VX_LIKE_PRINTF;
+void iteration(const char* format, ...) VX_LIKE_PRINTF;     // from level 2 on
+/// The same behind the name of the source file.
+void debug_in(const char* file, const char* format, ...) __attribute__((format(printf, 2, 3)));
+#undef VX_LIKE_PRINTF
+
+int level();                    // 1 at first; 0: silence
+void set_level(int level);
+
+/// An empty log file. When there can be none, a line on standard output says so.
+void begin();
+
+/// While this object lives, another level counts.
+class Level {
+public:
+    explicit Level(int wanted) : before_(level()) { set_level(wanted); }
+    ~Level() { set_level(before_); }
+    Level(const Level&) = delete;
+    Level& operator=(const Level&) = delete;
+
+private:
+    int before_;
+};
+
+} // namespace vx::log
+
+/// A line for those who look for faults in the library.
+#define LOG_DEBUG(...) vx::log::debug_in(__FILE__, __VA_ARGS__)

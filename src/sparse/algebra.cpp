@@ -1,0 +1,200 @@
+#include "sparse/algebra.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <new>
+
+#include "base/vectorized.h"
+#include "sparse/arrange.h"
+
+namespace vx {
+
+namespace {
+
+INLINE double add_product(double a, double b, double sum) { return std::fma(a, b, sum); }
+INLINE Complex add_product(Complex a, Complex b, Complex sum) { return sum + a * b; }
+
+/// y := beta y, without a look at y when beta is 0.
+template <class T> void scale(std::span<T> y, double beta)
+{
+    if (beta == 0) std::fill(y.begin(), y.end(), T());
+    else if (beta != 1)
+        for (T& value : y) value *= beta;
+}
+
+/// The columns and the places of the values are given; the values follow.
+template <class T> Sparse<T> gathered(Arranged arranged, const Entries<T>& from, int columns, bool triangle)
+{
+    Sparse<T> result{columns, triangle, std::move(arranged.start), std::move(arranged.column), {}};
+    if (!from.values) return result;
+    result.value.reserve(arranged.source.size());
+    for (const int source : arranged.source) result.value.push_back(source >= 0 ? from.values[source] : T());
+    return result;
+}
+
+/// The entries that keep(i, j) chooses, shifted up and to the left.
+template <class T, class Keep> Sparse<T> chosen(const Entries<T>& A, int r0, int r1, int c0, int c1, bool triangle, Keep&& keep)
+{
+    Sparse<T> result;
+    result.columns = c1 - c0;
+    result.triangle = triangle;
+    for (int i = r0; i < r1; ++i) {
+        for (int k = A.rows.first(i); k < A.rows.end(i); ++k) {
+            const int j = A.rows.index[k];
+            if (j < c0 || j >= c1 || !keep(i, j)) continue;
+            result.column.push_back(j - c0);
+            if (A.values) result.value.push_back(A.values[k]);
+        }
+        result.start.push_back(int(result.column.size()));
+    }
+    return result;
+}
+
+/// Row by row, each from row_of(i, add) with add(column, value); equal places are summed in the order in which they come.
+template <class T, class Row> Sparse<T> summed(int rows, int columns, bool triangle, Row&& row_of)
+{
+    Sparse<T> result;
+    result.columns = columns;
+    result.triangle = triangle;
+    result.start.reserve(std::size_t(rows) + 1);
+    std::vector<int> place(columns, -1);
+    std::vector<T> sums(columns);
+    for (int i = 0; i < rows; ++i) {
+        const std::size_t first = result.column.size();
+        row_of(i, [&](int j, T value) {
+            if (place[j] == i) sums[j] += value;
+            else {
+                place[j] = i;
+                sums[j] = value;
+                result.column.push_back(j);
+            }
+        });
+        if (result.column.size() > std::size_t(std::numeric_limits<int>::max())) throw std::bad_alloc();
+        std::sort(result.column.begin() + std::ptrdiff_t(first), result.column.end());
+        for (std::size_t k = first; k < result.column.size(); ++k) result.value.push_back(sums[result.column[k]]);
+        result.start.push_back(int(result.column.size()));
+    }
+    return result;
+}
+
+} // namespace
+
+template <class T> void multiply(const Entries<T>& A, std::span<const T> x, std::span<T> y, double alpha, double beta)
+{
+    if (!A.triangle) {
+        for (int i = 0; i < A.rows.n; ++i) {
+            T sum{};
+            for (int k = A.rows.first(i), end = A.rows.end(i); k < end; ++k) sum = add_product(A.values[k], x[A.rows.index[k]], sum);
+            y[i] = beta == 0 ? alpha * sum : alpha * sum + beta * y[i];
+        }
+        return;
+    }
+    scale(y, beta);
+    for (int i = 0; i < A.rows.n; ++i) {
+        T sum{};
+        const T own = alpha * x[i];
+        for (int k = A.rows.first(i), end = A.rows.end(i); k < end; ++k) {
+            const int j = A.rows.index[k];
+            sum = add_product(A.values[k], x[j], sum);
+            if (j != i) y[j] = add_product(A.values[k], own, y[j]);
+        }
+        y[i] += alpha * sum;
+    }
+}
+
+template <class T> void multiply_transposed(const Entries<T>& A, std::span<const T> x, std::span<T> y, double alpha, double beta)
+{
+    if (A.triangle) return multiply(A, x, y, alpha, beta);
+    scale(y, beta);
+    for (int i = 0; i < A.rows.n; ++i) {
+        const T own = alpha * x[i];
+        for (int k = A.rows.first(i), end = A.rows.end(i); k < end; ++k) {
+            T& to = y[A.rows.index[k]];
+            to = add_product(A.values[k], own, to);
+        }
+    }
+}
+
+template <class T> Sparse<T> copy(const Entries<T>& A)
+{
+    return chosen(A, 0, A.rows.n, 0, A.columns, A.triangle, [](int, int) { return true; });
+}
+
+template <class T> Sparse<T> transposed(const Entries<T>& A)
+{
+    if (A.triangle) return copy(A);
+    return gathered(transpose(A.rows, A.columns), A, A.rows.n, false);
+}
+
+template <class T> Sparse<T> whole(const Entries<T>& A)
+{
+    if (!A.triangle) return copy(A);
+    return gathered(expand_triangle(A.rows), A, A.columns, false);
+}
+
+template <class T> Sparse<T> upper(const Entries<T>& A)
+{
+    return chosen(A, 0, A.rows.n, 0, A.columns, true, [](int i, int j) { return j >= i; });
+}
+
+template <class T> Sparse<T> with_diagonal(const Entries<T>& A)
+{
+    return gathered(complete_diagonal(A.rows, A.columns), A, A.columns, A.triangle);
+}
+
+template <class T> Sparse<T> permuted(const Entries<T>& A, std::span<const int> to)
+{
+    return gathered(permute(A.rows, to, A.triangle), A, A.columns, A.triangle);
+}
+
+template <class T> Sparse<T> window(const Entries<T>& A, int r0, int r1, int c0, int c1)
+{
+    return chosen(A, r0, r1, c0, c1, false, [](int, int) { return true; });
+}
+
+template <class T> Sparse<T> product(const Entries<T>& A, const Entries<T>& B)
+{
+    return summed<T>(A.rows.n, B.columns, false, [&](int i, auto&& add) {
+        for (int k = A.rows.first(i); k < A.rows.end(i); ++k) {
+            const int row = A.rows.index[k];
+            for (int l = B.rows.first(row); l < B.rows.end(row); ++l) add(B.rows.index[l], A.values[k] * B.values[l]);
+        }
+    });
+}
+
+template <class T> Sparse<T> sum(const Entries<T>& A, double alpha, const Entries<T>& B, double beta)
+{
+    return summed<T>(A.rows.n, A.columns, A.triangle, [&](int i, auto&& add) {
+        for (int k = A.rows.first(i); k < A.rows.end(i); ++k) add(A.rows.index[k], alpha * A.values[k]);
+        for (int k = B.rows.first(i); k < B.rows.end(i); ++k) add(B.rows.index[k], beta * B.values[k]);
+    });
+}
+
+template <class T> std::vector<T> diagonal(const Entries<T>& A)
+{
+    std::vector<T> result(A.rows.n);
+    A.each([&](int i, int j, T value) {
+        if (i == j) result[i] = value;
+    });
+    return result;
+}
+
+#define VX_FOR(T)                                                                                                              \
+    template void multiply(const Entries<T>&, std::span<const T>, std::span<T>, double, double);                               \
+    template void multiply_transposed(const Entries<T>&, std::span<const T>, std::span<T>, double, double);                    \
+    template Sparse<T> copy(const Entries<T>&);                                                                                \
+    template Sparse<T> transposed(const Entries<T>&);                                                                          \
+    template Sparse<T> whole(const Entries<T>&);                                                                               \
+    template Sparse<T> upper(const Entries<T>&);                                                                               \
+    template Sparse<T> with_diagonal(const Entries<T>&);                                                                       \
+    template Sparse<T> permuted(const Entries<T>&, std::span<const int>);                                                      \
+    template Sparse<T> window(const Entries<T>&, int, int, int, int);                                                          \
+    template Sparse<T> product(const Entries<T>&, const Entries<T>&);                                                          \
+    template Sparse<T> sum(const Entries<T>&, double, const Entries<T>&, double);                                              \
+    template std::vector<T> diagonal(const Entries<T>&);
+VX_FOR(double)
+VX_FOR(Complex)
+#undef VX_FOR
+
+} // namespace vx

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <span>
+
+#include "sparse/entries.h"
+
+namespace vx {
+
+// What is done with typed matrices. Operations that make a matrix give ascending columns, and a whole one unless they say otherwise.
+// All are there for double and Complex.
+
+/// y := alpha A x + beta y; with beta = 0 nothing is read from y. Row sums run in stored order with fused multiply-adds.
+template <class T> void multiply(const Entries<T>& A, std::span<const T> x, std::span<T> y, double alpha = 1, double beta = 0);
+
+/// The same with the transposed matrix.
+template <class T> void multiply_transposed(const Entries<T>& A, std::span<const T> x, std::span<T> y, double alpha = 1, double beta = 0);
+
+template <class T> Sparse<T> copy(const Entries<T>& A);
+template <class T> Sparse<T> transposed(const Entries<T>& A);
+
+/// Both triangles of a matrix that may be stored as one.
+template <class T> Sparse<T> whole(const Entries<T>& A);
+
+/// The upper triangle, which stands for a symmetric matrix afterwards.
+template <class T> Sparse<T> upper(const Entries<T>& A);
+
+/// With a zero where a row has no diagonal entry. Keeps the kind of storage.
+template <class T> Sparse<T> with_diagonal(const Entries<T>& A);
+
+/// Entry (i, j) moves to (to[i], to[j]). Keeps the kind of storage.
+template <class T> Sparse<T> permuted(const Entries<T>& A, std::span<const int> to);
+
+/// Rows r0 .. r1-1 and columns c0 .. c1-1 of a whole matrix.
+template <class T> Sparse<T> window(const Entries<T>& A, int r0, int r1, int c0, int c1);
+
+/// A B, for whole matrices. Places where sums cancel stay.
+template <class T> Sparse<T> product(const Entries<T>& A, const Entries<T>& B);
+
+/// alpha A + beta B, both stored in the same way. Places where sums cancel stay.
+template <class T> Sparse<T> sum(const Entries<T>& A, double alpha, const Entries<T>& B, double beta);
+
+/// The diagonal; 0 where there is no entry.
+template <class T> std::vector<T> diagonal(const Entries<T>& A);
+
+} // namespace vx
