@@ -1,0 +1,62 @@
+#pragma once
+
+#include <functional>
+#include <limits>
+#include <span>
+#include <vector>
+
+#include "krylov/preconditioner.h"
+#include "sparse/entries.h"
+
+namespace vx {
+
+// Krylov methods for A x = b. All have the form
+//
+//     Outcome solve_method(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
+//
+// x is the first guess and becomes the solution, or the iterate that was reached; M may be null. Nothing is conjugated, so
+// symmetric means A = Aᵀ also for complex values. Exceptions come from the operator, the preconditioner and a lack of memory.
+
+/// A square matrix as the methods see it. x and y never overlap.
+template <class T> struct Operator {
+    using Product = std::function<void(std::span<const T> x, std::span<T> y)>;
+
+    /// The entries must stay where they are.
+    Operator(const Entries<T>& A)
+        : multiply([A](std::span<const T> x, std::span<T> y) { vx::multiply(A, x, y); }),
+          multiply_transposed([A](std::span<const T> x, std::span<T> y) { vx::multiply_transposed(A, x, y); }) {}
+    Operator(Product multiply, Product transposed = {}) : multiply(std::move(multiply)), multiply_transposed(std::move(transposed)) {}
+
+    Product multiply;               // y := A x
+    Product multiply_transposed;    // y := Aᵀ x; QMR alone needs it
+};
+
+struct Options {
+    double tolerance = 1e-8;
+    int steps = 100;                // at most
+    int patience = std::numeric_limits<int>::max();     // steps without improvement; SQMR and GMRES: of the last 25 and 5
+    unsigned criterion = 0;         // the residual must be small 0 relative to b, 1 as it is, 2 relative to the first one
+    int restart = 100;              // GMRES: vectors of the basis
+    vec* best = nullptr;            // gets the best iterate
+    std::vector<double>* history = nullptr;             // gets the relative residual of each step
+};
+
+enum Status : int { solved = 0, no_steps_left = -100, stagnated = -101, broken_down = -102, broken_down_early = -103 };
+
+struct Outcome {
+    int iterations = 0;             // as callers know them: some methods count one more at their limit
+    double residual = 0;            // relative to b, as the method sees it: preconditioned for GMRES
+    int status = solved;
+};
+
+/// For symmetric matrices and preconditioners, which may be indefinite. Real or complex.
+/// Takes M⁻¹ b for an answer when it is one, and starts from zero when x is worse.
+template <class T> Outcome solve_sqmr(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options);
+
+/// What an outside optimiser looks at after each step of SQMR and BiCGStab. When there is one, it alone decides when to stop:
+/// a result other than 0 accepts x.
+using OptimiserCallback = int (*)(int n, double* x, double* r, int iteration, double rhs_norm, double residual_norm);
+OptimiserCallback optimiser();
+void set_optimiser(OptimiserCallback callback);
+
+} // namespace vx

@@ -1,0 +1,102 @@
+#pragma once
+
+#include <cmath>
+
+#include "base/timer.h"
+#include "base/vector.h"
+#include "krylov/methods.h"
+
+namespace vx {
+
+template <class T> double norm(std::span<const T> x) { return std::sqrt(square_norm(std::int64_t(x.size()), x.data())); }
+template <class T> double norm(const std::vector<T>& x) { return norm(std::span<const T>(x)); }
+template <class T> T dot(const std::vector<T>& x, const std::vector<T>& y) { return dot(std::int64_t(x.size()), x.data(), y.data()); }
+
+/// r := b - A x
+template <class T> void find_residual(const Operator<T>& A, std::span<const T> x, std::span<const T> b, std::vector<T>& r)
+{
+    A.multiply(x, r);
+    for_each_index(std::int64_t(b.size()), [&r, b](std::int64_t i) { r[i] = b[i] - r[i]; });
+}
+
+/// Nothing can be divided by such a number.
+template <class T> bool is_useless(T x) { return x == T(0) || !std::isfinite(std::abs(x)); }
+
+/// The largest modulus and the first and last entries.
+template <class T> void log_vector(std::span<const T> x);
+
+/// What the methods have in common: time and messages, when to stop, the best iterate and the history.
+template <class T> class Progress {
+public:
+    Progress(const char* name, const Options& options, std::span<const T> x, double rhs_norm)
+        : name_(name), options_(options), x_(x), rhs_norm_(rhs_norm) {}
+
+    double relative(double residual) const { return rhs_norm_ == 0 ? residual : residual / rhs_norm_; }
+    double last() const { return last_; }
+
+    /// To be called with the first residual, and then once in each step. Tells whether the residual is small enough.
+    bool begin(double residual)
+    {
+        first_ = residual;
+        last_ = relative(residual);
+        return residual == 0 || is_small(residual);
+    }
+    bool step(double residual)
+    {
+        before_ = last_;
+        last_ = relative(residual);
+        if (options_.history) options_.history->push_back(last_);
+        return is_small(residual);
+    }
+
+    /// Remembers x when the measure is the smallest so far. True when that did not happen for too long.
+    bool gives_up(double measure)
+    {
+        if (measure < best_) {
+            best_ = measure;
+            idle_ = 0;
+            keep();
+        } else if (++idle_ > options_.patience) {
+            LOG_DEBUG("No improvement in %d steps.  Exitus.", idle_);
+            return true;
+        }
+        return false;
+    }
+
+    double rate() const { return last_ / before_; }
+    void keep()
+    {
+        if (!options_.best) return;
+        std::copy(x_.begin(), x_.end(), values<T>(*options_.best).begin());
+        kept_ = true;
+    }
+
+    /// The last words. The best iterate is x unless the method failed after a better one.
+    Outcome end(int iterations, int status, const char* residual = "rel.res.")
+    {
+        log::status("[%s took %f secs., %3d its., %s: %e]", name_, clock_.lap(), iterations, residual, last_);
+        if (status == solved || !kept_) keep();
+        return {iterations, last_, status};
+    }
+
+private:
+    bool is_small(double residual) const
+    {
+        switch (options_.criterion) {
+        case 0: return relative(residual) < options_.tolerance;
+        case 1: return residual < options_.tolerance;
+        case 2: return residual < options_.tolerance * first_;
+        }
+        return false;
+    }
+
+    const char* name_;
+    const Options& options_;
+    std::span<const T> x_;
+    double rhs_norm_, first_ = 0, last_ = 0, before_ = 0, best_ = 1e32;
+    int idle_ = 0;
+    bool kept_ = false;
+    Stopwatch clock_;
+};
+
+} // namespace vx
