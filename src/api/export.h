@@ -6,6 +6,9 @@
 /// One more spelling of an exported function that is defined in the same file.
 #define ALIAS(name, target) extern "C" EXPORT decltype(target) name __attribute__((alias(#target)));
 
+/// The same for a function that a header declares with other types of records; these have the same layout.
+#define TWIN(name, target) extern "C" EXPORT decltype(name) name __attribute__((alias(#target)));
+
 /// Lower and upper case, with and without an underscore; the lower case without one is defined elsewhere.
 #define MORE_SPELLINGS(lower, UPPER, target) ALIAS(lower##_, target) ALIAS(UPPER, target) ALIAS(UPPER##_, target)
 

@@ -10,49 +10,49 @@ namespace vx::log {
 
 namespace {
 
-constexpr char path[] = "./vextral-ml.out", prefix[] = "[VEXTRAL/ML]>> ";
+constexpr char path[] = "./vextral-ml.out";
 
 std::atomic<int> current_level{1};
 
 struct Close { void operator()(std::FILE* file) const { std::fclose(file); } };
 
-void write(int threshold, const char* kind, const char* format, std::va_list arguments)
+} // namespace
+
+void write(const Kind& kind, const char* format, std::va_list arguments)
 {
-    if (level() < threshold) return;
+    if (level() < kind.level) return;
     const std::unique_ptr<std::FILE, Close> file(std::fopen(path, "a"));
     std::FILE* const to = file ? file.get() : stderr;
     flockfile(to);
-    std::fprintf(to, "%s%s", prefix, kind);
+    std::fputs(kind.before, to);
     std::vfprintf(to, format, arguments);
-    std::fputc('\n', to);
+    std::fputs(kind.after, to);
     funlockfile(to);
 }
 
-} // namespace
-
-#define VX_MESSAGE(name, threshold, kind)                                                                                      \
+#define VX_MESSAGE(name, kind)                                                                                                 \
     void name(const char* format, ...)                                                                                         \
     {                                                                                                                          \
         std::va_list arguments;                                                                                                \
         va_start(arguments, format);                                                                                           \
-        write(threshold, kind, format, arguments);                                                                             \
+        write(kind, format, arguments);                                                                                        \
         va_end(arguments);                                                                                                     \
     }
-VX_MESSAGE(error, 1, "ERROR: ")
-VX_MESSAGE(warning, 1, "WARNING: ")
-VX_MESSAGE(status, 1, "")
-VX_MESSAGE(iteration, 2, "")
+VX_MESSAGE(error, errors)
+VX_MESSAGE(warning, warnings)
+VX_MESSAGE(status, reports)
+VX_MESSAGE(iteration, iterations)
 #undef VX_MESSAGE
 
 void debug_in(const char* file, const char* format, ...)
 {
     if (level() < 2) return;
     const char* const name = std::strrchr(file, '/');
-    char kind[200];
-    std::snprintf(kind, sizeof kind, "\t%s: ", name ? name + 1 : file);
+    char before[200];
+    std::snprintf(before, sizeof before, "%s\t%s: ", reports.before, name ? name + 1 : file);
     std::va_list arguments;
     va_start(arguments, format);
-    write(2, kind, format, arguments);
+    write({2, before, "\n"}, format, arguments);
     va_end(arguments);
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdarg>
+
 namespace vx::log {
 
 // The log of the iterative solvers: one line a call, printf's way, at the end of ./vextral-ml.out in the directory where the process
@@ -13,6 +15,15 @@ void iteration(const char* format, ...) VX_LIKE_PRINTF;     // from level 2 on
 /// The same behind the name of the source file.
 void debug_in(const char* file, const char* format, ...) __attribute__((format(printf, 2, 3)));
 #undef VX_LIKE_PRINTF
+
+/// The level from which on a message is written, and what stands around it.
+struct Kind {
+    int level;
+    const char *before, *after;
+};
+inline constexpr Kind errors{1, "[VEXTRAL/ML]>> ERROR: ", "\n"}, warnings{1, "[VEXTRAL/ML]>> WARNING: ", "\n"},
+    reports{1, "[VEXTRAL/ML]>> ", "\n"}, iterations{2, "[VEXTRAL/ML]>> ", "\n"}, bare{2, "", ""};
+void write(const Kind& kind, const char* format, std::va_list arguments);
 
 int level();                    // 1 at first; 0: silence
 void set_level(int level);

@@ -5,15 +5,54 @@
 #include <limits>
 #include <new>
 
-#include "base/vectorized.h"
 #include "sparse/arrange.h"
+#include "sparse/elementwise.h"
 
 namespace vx {
 
 namespace {
 
-INLINE double add_product(double a, double b, double sum) { return std::fma(a, b, sum); }
-INLINE Complex add_product(Complex a, Complex b, Complex sum) { return sum + a * b; }
+/// alpha t + beta y; with beta = 0 y does not count.
+INLINE double combined(double t, double alpha, double y, double beta) { return beta == 0 ? alpha * t : std::fma(y, beta, alpha * t); }
+INLINE Complex combined(Complex t, double alpha, Complex y, double beta)
+{
+    return {combined(t.real(), alpha, y.real(), beta), combined(t.imag(), alpha, y.imag(), beta)};
+}
+
+template <class T> VECTORIZED void multiply_rows(const Entries<T>& A, const T* x, T* y, double alpha, double beta)
+{
+    for (int i = 0; i < A.rows.n; ++i) {
+        T sum{};
+        for (int k = A.rows.first(i), end = A.rows.end(i); k < end; ++k) sum = add_product(A.values[k], x[A.rows.index[k]], sum);
+        y[i] = combined(sum, alpha, y[i], beta);
+    }
+}
+
+/// y holds zeros. Row i is complete when all rows before it have added what they have in its column.
+template <class T> VECTORIZED void multiply_triangle(const Entries<T>& A, const T* x, T* y)
+{
+    for (int i = 0; i < A.rows.n; ++i) {
+        T sum = y[i];
+        const T own = x[i];
+        for (int k = A.rows.first(i), end = A.rows.end(i); k < end; ++k) {
+            const int j = A.rows.index[k];
+            sum = add_product(A.values[k], x[j], sum);
+            y[j] = add_product(A.values[k], own, y[j]);         // that of the diagonal entry is replaced below
+        }
+        y[i] = sum;
+    }
+}
+
+template <class T> VECTORIZED void add_columns(const Entries<T>& A, const T* x, T* y, double alpha)
+{
+    for (int i = 0; i < A.rows.n; ++i) {
+        const T own = alpha * x[i];
+        for (int k = A.rows.first(i), end = A.rows.end(i); k < end; ++k) {
+            T& to = y[A.rows.index[k]];
+            to = add_product(A.values[k], own, to);
+        }
+    }
+}
 
 /// y := beta y, without a look at y when beta is 0.
 template <class T> void scale(std::span<T> y, double beta)
@@ -82,38 +121,20 @@ template <class T, class Row> Sparse<T> summed(int rows, int columns, bool trian
 
 template <class T> void multiply(const Entries<T>& A, std::span<const T> x, std::span<T> y, double alpha, double beta)
 {
-    if (!A.triangle) {
-        for (int i = 0; i < A.rows.n; ++i) {
-            T sum{};
-            for (int k = A.rows.first(i), end = A.rows.end(i); k < end; ++k) sum = add_product(A.values[k], x[A.rows.index[k]], sum);
-            y[i] = beta == 0 ? alpha * sum : alpha * sum + beta * y[i];
-        }
-        return;
-    }
-    scale(y, beta);
-    for (int i = 0; i < A.rows.n; ++i) {
-        T sum{};
-        const T own = alpha * x[i];
-        for (int k = A.rows.first(i), end = A.rows.end(i); k < end; ++k) {
-            const int j = A.rows.index[k];
-            sum = add_product(A.values[k], x[j], sum);
-            if (j != i) y[j] = add_product(A.values[k], own, y[j]);
-        }
-        y[i] += alpha * sum;
-    }
+    if (!A.triangle) return multiply_rows(A, x.data(), y.data(), alpha, beta);
+    std::vector<T> own(beta != 0 ? y.size() : 0);
+    const std::span<T> sums = beta != 0 ? own : y;
+    std::fill(sums.begin(), sums.end(), T());
+    multiply_triangle(A, x.data(), sums.data());
+    if (beta != 0 || alpha != 1)
+        for (std::size_t i = 0; i < y.size(); ++i) y[i] = combined(sums[i], alpha, y[i], beta);
 }
 
 template <class T> void multiply_transposed(const Entries<T>& A, std::span<const T> x, std::span<T> y, double alpha, double beta)
 {
     if (A.triangle) return multiply(A, x, y, alpha, beta);
     scale(y, beta);
-    for (int i = 0; i < A.rows.n; ++i) {
-        const T own = alpha * x[i];
-        for (int k = A.rows.first(i), end = A.rows.end(i); k < end; ++k) {
-            T& to = y[A.rows.index[k]];
-            to = add_product(A.values[k], own, to);
-        }
-    }
+    add_columns(A, x.data(), y.data(), alpha);
 }
 
 template <class T> Sparse<T> copy(const Entries<T>& A)

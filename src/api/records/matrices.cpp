@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "api/export.h"
+#include "api/records/matrices.h"
 #include "api/records/records.h"
 #include "base/text.h"
 #include "sparse/arrange.h"
@@ -14,7 +15,7 @@ using vx::allocated, vx::Arranged, vx::copied, vx::Owned, vx::Rows, vx::rows_of,
 
 namespace {
 
-int parts(const ZEMAVXTR_smat* mat) { return !mat->a ? 0 : mat->is_complex ? 2 : 1; }
+int parts(const ZEMAVXTR_smat* mat) { return vx::parts(*mat); }
 
 /// numbers: how many doubles the values take; 0: no values.
 ZEMAVXTR_smat* new_matrix(unsigned m, unsigned n, unsigned nnz, unsigned sym, std::size_t numbers)
@@ -42,11 +43,7 @@ ZEMAVXTR_smat* copy(const ZEMAVXTR_smat* mat, int parts)
 Owned<double> gather(const Arranged& arranged, const double* values, int parts)
 {
     auto result = allocated<double>(arranged.source.size() * parts);
-    double* to = result.get();
-    for (const std::ptrdiff_t source : arranged.source) {
-        if (source >= 0) std::copy_n(values + source * parts, parts, to);
-        to += parts;
-    }
+    vx::gather(arranged, values, parts, result.get());
     return result;
 }
 
@@ -116,13 +113,6 @@ void to_full(ZEMAVXTR_smat* mat, int parts, unsigned* map)
     });
 }
 
-void sort_row(ZEMAVXTR_smat* mat, unsigned i, bool values)
-{
-    const unsigned first = mat->ia[i];
-    const int size = values ? parts(mat) : 0;
-    vx::sort_row(mat->ja + first, mat->a + std::size_t(first) * size, size, int(mat->ia[i + 1] - first));
-}
-
 /// Adds up neighbouring entries of equal columns.
 void merge_repeated(ZEMAVXTR_smat* mat, int parts)
 {
@@ -154,14 +144,6 @@ void write_graph(unsigned n, const Rows& rows, int** xadj, int** adjncy)
             if (rows.column(k) != i) (*adjncy)[next++] = rows.column(k);
     }
     (*xadj)[rows.n] = next;
-}
-
-template <class Factor> void scale(ZEMAVXTR_smat* mat, Factor&& factor)
-{
-    const int size = parts(mat);
-    for (unsigned i = 0; i < mat->m; ++i)
-        for (std::size_t k = mat->ia[i]; k < mat->ia[i + 1]; ++k)
-            for (int t = 0; t < size; ++t) mat->a[k * size + t] *= factor(i, mat->ja[k]);
 }
 
 int save(const char* path, unsigned n, const unsigned* ia, const unsigned* ja, const double* a, long shift)
@@ -252,21 +234,8 @@ EXPORT void ZEMAVXTR_smat_free(ZEMAVXTR_smat* mat)
     std::free(mat);
 }
 
-EXPORT void ZEMAVXTR_smat_to_c_indexing(ZEMAVXTR_smat* mat)
-{
-    DEMAND(mat->ia[0] == 1, "mat->ia[0] == 1");
-    for (unsigned i = 0; i <= mat->m; ++i) --mat->ia[i];
-    for (unsigned k = 0; k < mat->ia[mat->m]; ++k) --mat->ja[k];
-    DEMAND(mat->nnz == mat->ia[mat->m], "(pint) mat->nnz == mat->ia[mat->m]");
-}
-
-EXPORT void ZEMAVXTR_smat_to_fortran_indexing(ZEMAVXTR_smat* mat)
-{
-    DEMAND(mat->ia[0] == 0, "mat->ia[0] == 0");
-    for (unsigned k = 0; k < mat->ia[mat->m]; ++k) ++mat->ja[k];
-    for (unsigned i = 0; i <= mat->m; ++i) ++mat->ia[i];
-    DEMAND(mat->nnz == mat->ia[mat->m] - 1, "(pint) mat->nnz == mat->ia[mat->m]-1");
-}
+EXPORT void ZEMAVXTR_smat_to_c_indexing(ZEMAVXTR_smat* mat) { vx::to_c_indexing(mat); }
+EXPORT void ZEMAVXTR_smat_to_fortran_indexing(ZEMAVXTR_smat* mat) { vx::to_fortran_indexing(mat); }
 
 EXPORT int ZEMAVXTR_smat_check_ia(const ZEMAVXTR_smat* mat)
 {
@@ -412,9 +381,9 @@ EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_copy_permute(const ZEMAVXTR_smat* src, const
     return nullptr;
 }
 
-EXPORT void ZEMAVXTR_sort_row(ZEMAVXTR_smat* mat, unsigned i, int values) { sort_row(mat, i, values); }
-EXPORT void ZEMAVXTR_sort_row_insert(ZEMAVXTR_smat* mat, unsigned i, int values) { sort_row(mat, i, values); }
-EXPORT void ZEMAVXTR_sort_row_qs(ZEMAVXTR_smat* mat, unsigned i, int values) { sort_row(mat, i, values); }
+EXPORT void ZEMAVXTR_sort_row(ZEMAVXTR_smat* mat, unsigned i, int values) { vx::sort_row(mat, i, values); }
+EXPORT void ZEMAVXTR_sort_row_insert(ZEMAVXTR_smat* mat, unsigned i, int values) { vx::sort_row(mat, i, values); }
+EXPORT void ZEMAVXTR_sort_row_qs(ZEMAVXTR_smat* mat, unsigned i, int values) { vx::sort_row(mat, i, values); }
 
 EXPORT void ZEMAVXTR_qsrec_row(unsigned* cols, double* vals, int len, int values)
 {
@@ -423,12 +392,12 @@ EXPORT void ZEMAVXTR_qsrec_row(unsigned* cols, double* vals, int len, int values
 
 EXPORT void ZEMAVXTR_smat_scale(ZEMAVXTR_smat* mat, const double* u, const double* v)
 {
-    scale(mat, [=](unsigned i, unsigned j) { return u[i] * v[j]; });
+    vx::scale(mat, [=](unsigned i, unsigned j) { return u[i] * v[j]; });
 }
 
 EXPORT void ZEMAVXTR_smat_scale_exp(ZEMAVXTR_smat* mat, const double* u, const double* v)
 {
-    scale(mat, [=](unsigned i, unsigned j) { return std::exp(u[i] + v[j]); });
+    vx::scale(mat, [=](unsigned i, unsigned j) { return std::exp(u[i] + v[j]); });
 }
 
 EXPORT void ZEMAVXTR_smat_insert_zero_diags(ZEMAVXTR_smat* mat)

@@ -3,13 +3,17 @@
 #include "sparse/permutation.h"
 
 #include <cstdio>
+#include <limits>
+#include <numeric>
+#include <string>
 #include <vector>
 
 #include "api/export.h"
 #include "api/records/records.h"
+#include "base/log.h"
 #include "vextral_records.h"
 
-using vx::allocated, vx::copied, vx::unless_out_of_memory;
+using vx::allocated, vx::copied, vx::or_end, vx::unless_out_of_memory;
 
 namespace {
 
@@ -30,9 +34,45 @@ ZEMAVXTR_permcycle* new_record(unsigned n, unsigned count, vx::Owned<unsigned> e
     return cycles.release();
 }
 
+/// result[p[i]] = i.
+void invert(std::span<const int> p, int* result)
+{
+    for (const int entry : p) {
+        if (unsigned(entry) < p.size()) continue;
+        std::printf("%d >= %d ", entry, int(p.size()));
+        std::fflush(stdout);
+        DEMAND(false, "((unsigned) src->p[i]) < (src->n)");
+    }
+    vx::invert(p, result);
+}
+
+void invert(ZEMAVXTR_perm* perm)
+{
+    const std::vector<int> before(perm->p, perm->p + perm->n);
+    invert(before, perm->p);
+}
+
+void follow(ZEMAVXTR_perm* p1, const ZEMAVXTR_perm* p2)
+{
+    DEMAND(p1->n == p2->n, "p1->n == p2->n");
+    const std::vector<int> second(p2->p, p2->p + p2->n);        // the two may be the same
+    for (unsigned i = 0; i < p1->n; ++i) p1->p[i] = second[p1->p[i]];
+}
+
 void print_entries(const ZEMAVXTR_perm* perm, unsigned first, unsigned end)
 {
     for (unsigned i = first; i < end; ++i) std::printf("%ld ", long(perm->p[i]));
+}
+
+/// How many cycles there are of each length.
+std::string lengths(const ZEMAVXTR_permcycle* cycles)
+{
+    std::vector<long> count(std::size_t(cycles->n) + 1);
+    for (unsigned c = 0; c < cycles->ncycles; ++c) ++count[cycles->start[c + 1] - cycles->start[c]];
+    std::string text = "Cycle lengths:  ";
+    for (std::size_t length = 1; length < count.size(); ++length)
+        if (count[length] > 0) text += "(len " + std::to_string(length) + ": " + std::to_string(count[length]) + ") ";
+    return text;
 }
 
 } // namespace
@@ -82,19 +122,12 @@ EXPORT void ZEMAVXTR_perm_mirror(ZEMAVXTR_perm* perm) { std::reverse(perm->p, pe
 
 EXPORT void ZEMAVXTR_perm_invert(ZEMAVXTR_perm* perm)
 {
-    unless_out_of_memory([&] {
-        const std::vector<int> before(perm->p, perm->p + perm->n);
-        vx::invert(before, perm->p);
-    });
+    unless_out_of_memory([&] { invert(perm); });
 }
 
 EXPORT void ZEMAVXTR_perm_permute(ZEMAVXTR_perm* p1, const ZEMAVXTR_perm* p2)
 {
-    DEMAND(p1->n == p2->n, "p1->n == p2->n");
-    unless_out_of_memory([&] {
-        const std::vector<int> second(p2->p, p2->p + p2->n);        // the two may be the same
-        for (unsigned i = 0; i < p1->n; ++i) p1->p[i] = second[p1->p[i]];
-    });
+    unless_out_of_memory([&] { follow(p1, p2); });
 }
 
 EXPORT int ZEMAVXTR_perm_equal(const ZEMAVXTR_perm* perm1, const ZEMAVXTR_perm* perm2)
@@ -146,7 +179,7 @@ EXPORT ZEMAVXTR_perm* ZEMAVXTR_perm_copy_invert(ZEMAVXTR_perm* dst, const ZEMAVX
 {
     DEMAND(src != nullptr, "src != NULL");
     if (!dst) dst = ZEMAVXTR_perm_new(src->n);
-    if (dst) vx::invert(view(src), dst->p);
+    if (dst) invert(view(src), dst->p);
     return dst;
 }
 
@@ -213,14 +246,7 @@ EXPORT void ZEMAVXTR_permcycle_print(const ZEMAVXTR_permcycle* cycles)
 
 EXPORT void ZEMAVXTR_permcycle_print_hist(const ZEMAVXTR_permcycle* cycles)
 {
-    unless_out_of_memory([&] {
-        std::vector<long> count(cycles->n + 1);
-        for (unsigned c = 0; c < cycles->ncycles; ++c) ++count[cycles->start[c + 1] - cycles->start[c]];
-        std::printf("Cycle lengths:  ");
-        for (unsigned length = 1; length <= cycles->n; ++length)
-            if (count[length] > 0) std::printf("(len %d: %ld) ", length, count[length]);
-        std::printf("\n");
-    });
+    unless_out_of_memory([&] { std::printf("%s\n", lengths(cycles).c_str()); });
 }
 
 EXPORT void ZEMAVXTR_permcycle_free(ZEMAVXTR_permcycle* cycles)
@@ -229,6 +255,140 @@ EXPORT void ZEMAVXTR_permcycle_free(ZEMAVXTR_permcycle* cycles)
     std::free(cycles->elems);
     std::free(cycles->start);
     std::free(cycles);
+}
+
+// The same for the iterative solvers: these end the process without memory, and write to their log.
+
+EXPORT perm* perm_new(unsigned n) { return or_end(ZEMAVXTR_perm_new(n)); }
+EXPORT perm* perm_new_from(unsigned n, int* array) { return or_end(ZEMAVXTR_perm_new_from(n, array)); }
+EXPORT perm* perm_new_copy_from(unsigned n, const int* array) { return or_end(ZEMAVXTR_perm_new_copy_from(n, array)); }
+EXPORT perm* perm_copy(perm* dst, perm* src) { return or_end(ZEMAVXTR_perm_copy(dst, src)); }
+EXPORT perm* perm_copy_invert(perm* dst, perm* src) { return or_end(ZEMAVXTR_perm_copy_invert(dst, src)); }
+TWIN(perm_free, ZEMAVXTR_perm_free)
+TWIN(perm_set, ZEMAVXTR_perm_set)
+TWIN(perm_clear, ZEMAVXTR_perm_clear)
+TWIN(perm_ident, ZEMAVXTR_perm_ident)
+TWIN(perm_mirror, ZEMAVXTR_perm_mirror)
+TWIN(perm_equal, ZEMAVXTR_perm_equal)
+TWIN(perm_print, ZEMAVXTR_perm_print)
+
+EXPORT void perm_invert(perm* p)
+{
+    or_end([&] { invert(p); });
+}
+
+EXPORT void perm_permute(perm* p1, perm* p2)
+{
+    or_end([&] { follow(p1, p2); });
+}
+
+EXPORT int perm_is_ident(perm* p)
+{
+    DEMAND(p, "perm");
+    int next = 0;
+    return std::all_of(p->p, p->p + p->n, [&](int entry) { return entry == next++; });
+}
+
+EXPORT int perm_is_consistent(perm* p)
+{
+    return or_end([&]() -> int {
+        const vx::PermutationFaults faults = vx::check_permutation(view(p));
+        if (faults.outside > 0)
+            vx::log::error("Permutation contains %d out-of-range elements (first:  %d -> %d)", faults.outside, faults.first_outside,
+                           p->p[faults.first_outside]);
+        if (faults.repeated > 0)
+            vx::log::error("Permutation contains %d multiple element pairs (first: %d -> %d)", faults.repeated, faults.first_repeated,
+                           p->p[faults.first_repeated]);
+        if (faults) vx::log::error("Permutation is inconsistent!");
+        return !faults;
+    });
+}
+
+EXPORT void perm_range(perm* p, int* min, int* max)
+{
+    *min = std::numeric_limits<int>::max();
+    *max = std::numeric_limits<int>::min();
+    for (const int entry : view(p)) {
+        *min = std::min(*min, entry);
+        *max = std::max(*max, entry);
+    }
+}
+
+EXPORT perm* perm_copy_condense(perm* pi, unsigned bs)
+{
+    perm* const po = or_end(ZEMAVXTR_perm_new(bs > 0 ? pi->n / bs : 0));
+    REQUIRE(po->n * bs == pi->n);
+    for (unsigned b = 0; b < po->n; ++b) {
+        const int* const block = pi->p + std::size_t(b) * bs;
+        for (unsigned j = 1; j < bs; ++j) {
+            if (block[j] - 1 == block[j - 1]) continue;
+            vx::log::error("perm is not really blocked.");
+            std::abort();
+        }
+        po->p[b] = int(unsigned(block[0]) / bs);
+    }
+    return po;
+}
+
+EXPORT void build_permutation(unsigned n, perm* p, unsigned** ptr)
+{
+    or_end([&] {
+        const std::vector<int> classes(p->p, p->p + p->n);
+        auto start = allocated<unsigned>(std::size_t(n) + 1);
+        for (const int c : classes) {
+            if (unsigned(c) >= n) {
+                vx::log::error("perm is not consistent in build_permutation.");
+                std::abort();
+            }
+            ++start.get()[c + 1];
+        }
+        std::partial_sum(start.get(), start.get() + n + 1, start.get());
+        std::vector<unsigned> next(start.get(), start.get() + n);
+        for (unsigned i = 0; i < p->n; ++i) p->p[next[classes[i]]++] = int(i);
+        *ptr = start.release();
+    });
+}
+
+EXPORT permcycle* permcycle_new(unsigned n) { return or_end(ZEMAVXTR_permcycle_new(n)); }
+
+EXPORT permcycle* permcycle_new_copy_from(unsigned n, unsigned ncycles, const unsigned* elems, const unsigned* start)
+{
+    return or_end(ZEMAVXTR_permcycle_new_copy_from(n, ncycles, elems, start));
+}
+
+
+EXPORT permcycle* permcycle_new_from(perm* p)
+{
+    return or_end([&] {
+        DEMAND(!vx::check_permutation(view(p)), "perm_is_consistent(perm)");
+        return ZEMAVXTR_permcycle_new_from(p);
+    });
+}
+
+EXPORT permcycle* permcycle_split_2(permcycle* pc) { return or_end(ZEMAVXTR_permcycle_split_2(pc)); }
+EXPORT perm* permcycle_to_new_perm(permcycle* pc) { return or_end(ZEMAVXTR_permcycle_to_new_perm(pc)); }
+TWIN(permcycle_print, ZEMAVXTR_permcycle_print)
+TWIN(permcycle_free, ZEMAVXTR_permcycle_free)
+
+EXPORT void permcycle_print_hist(permcycle* pc)
+{
+    or_end([&] { vx::log::status("%s", lengths(pc).c_str()); });
+}
+
+EXPORT void permcycle_map_2_cycles(permcycle* pc, perm* map, bitvec* mark_1x1)
+{
+    REQUIRE(pc);
+    REQUIRE(map);
+    REQUIRE(mark_1x1);
+    for (unsigned c = 0; c < pc->ncycles; ++c) {
+        const unsigned* const cycle = pc->elems + pc->start[c];
+        if (pc->start[c + 1] - pc->start[c] == 1) {
+            ZEMAVXTR_bitvec_set(mark_1x1, cycle[0]);
+        } else {
+            map->p[cycle[0]] = int(cycle[1]);
+            map->p[cycle[1]] = int(cycle[0]);
+        }
+    }
 }
 
 } // extern "C"

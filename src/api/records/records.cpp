@@ -5,18 +5,24 @@
 #include <cstdio>
 #include <limits>
 
+#include "api/records/matrices.h"
 #include "zema.h"
 
 namespace vx {
 
-void end_without_memory(const char* line)
+void print_stack()
 {
-    std::printf("%s\n", line);
     void* frames[16];
     const int count = backtrace(frames, 16);
     std::printf("Obtained %d stack frames.\n", count);
     std::fflush(stdout);
     backtrace_symbols_fd(frames, count, 1);     // needs no memory
+}
+
+void end_without_memory(const char* line)
+{
+    std::printf("%s\n", line);
+    print_stack();
     std::exit(7);
 }
 
@@ -34,23 +40,29 @@ perm* new_permutation(std::size_t n)
     return result.release();
 }
 
+smat* new_matrix(unsigned m, unsigned n, bool triangle, bool is_complex)
+{
+    auto result = allocated<smat>();
+    result->m = m;
+    result->n = n;
+    result->sym = triangle;
+    result->is_complex = is_complex;
+    result->ia = allocated<unsigned>(std::size_t(m) + 1).release();
+    const auto as_slot = [](auto* function) { return reinterpret_cast<decltype(linop::vecmul)>(function); };
+    result->linop = {0x25109500, m, n, result.get(), "new_mat", as_slot(smat_gemv), as_slot(smat_gemv_trans)};
+    return result.release();
+}
+
 smat* new_matrix(unsigned m, unsigned n, std::size_t nnz, bool triangle, bool is_complex, int parts)
 {
     if (nnz > std::numeric_limits<unsigned>::max()) throw std::bad_alloc();
-    auto result = allocated<smat>();
-    auto ia = allocated<unsigned>(std::size_t(m) + 1);
     auto ja = allocated<unsigned>(nnz + 1);
     auto a = parts > 0 ? allocated<double>(nnz * std::size_t(parts) + 1) : nullptr;
-    result->m = m;
-    result->n = n;
+    smat* const result = new_matrix(m, n, triangle, is_complex);
     result->nnz = unsigned(nnz);
-    result->sym = triangle;
-    result->is_complex = is_complex;
-    result->ia = ia.release();
     result->ja = ja.release();
     result->a = a.release();
-    result->linop = {0x25109500, m, n, result.get(), "new_mat", nullptr, nullptr};
-    return result.release();
+    return result;
 }
 
 template <class T> smat* new_matrix(const Sparse<T>& from)
@@ -67,11 +79,55 @@ template <class T> smat* new_matrix(const Sparse<T>& from)
 template smat* new_matrix(const Sparse<double>&);
 template smat* new_matrix(const Sparse<Complex>&);
 
-void replace(smat* A, smat* by)
+smat* new_matrix(const Arranged& rows, const smat& A, unsigned columns, bool triangle)
+{
+    const int size = parts(A);
+    smat* const result =
+        new_matrix(unsigned(rows.start.size()) - 1, columns, rows.column.size(), triangle, A.is_complex && size > 0, size);
+    std::copy(rows.start.begin(), rows.start.end(), result->ia);
+    std::copy(rows.column.begin(), rows.column.end(), result->ja);
+    gather(rows, A.a, size, result->a);
+    return result;
+}
+
+smat* new_copy(const smat& A, bool with_values)
+{
+    const int size = with_values ? parts(A) : 0;
+    smat* const result = new_matrix(A.m, A.n, A.nnz, A.sym, with_values && A.is_complex, size);
+    std::copy_n(A.ia, std::size_t(A.m) + 1, result->ia);
+    std::copy_n(A.ja, A.nnz, result->ja);
+    std::copy_n(A.a, std::size_t(A.nnz) * size, result->a);
+    result->sym = A.sym;
+    result->linop = A.linop;
+    result->linop.data = result;
+    return result;
+}
+
+smat* new_transposed(const smat& A)
+{
+    return A.sym ? new_copy(A) : new_matrix(transpose(rows_of(A), int(A.n)), A, A.m, false);
+}
+
+namespace {
+
+void release_arrays(smat* A)
 {
     std::free(A->ia);
     std::free(A->ja);
     std::free(A->a);
+}
+
+} // namespace
+
+void release(smat* A)
+{
+    if (A) release_arrays(A);
+    std::free(A);
+}
+
+void replace(smat* A, smat* by)
+{
+    release_arrays(A);
     *A = *by;
     if (A->linop.data == by) A->linop.data = A;
     std::free(by);

@@ -3,6 +3,7 @@
 #include <new>
 
 #include "base/owned.h"
+#include "sparse/arrange.h"
 #include "sparse/entries.h"
 #include "vextral_records.h"
 
@@ -18,6 +19,9 @@ template <class Work> auto unless_out_of_memory(Work&& work) noexcept -> decltyp
     }
 }
 
+/// Lists the calls that led here on standard output.
+void print_stack();
+
 /// Tells on standard output that memory is lacking, from where it was asked for, and ends the process with exit code 7.
 [[noreturn]] void end_without_memory(const char* line = "ERROR during memory allocation!");
 
@@ -31,13 +35,35 @@ template <class Work> auto or_end(Work&& work) noexcept -> decltype(work())
     }
 }
 
+/// The same for a record that is NULL without memory.
+template <class Record> Record* or_end(Record* made)
+{
+    if (!made) end_without_memory();
+    return made;
+}
+
 // New records for callers. Nothing is lost when these throw std::bad_alloc.
 
 vec* new_vector(std::size_t n, bool is_complex);            // zeros
 perm* new_permutation(std::size_t n);                       // zeros
+/// Row starts of 0, and no arrays for entries.
+smat* new_matrix(unsigned m, unsigned n, bool triangle, bool is_complex);
 /// Room for nnz entries, with row starts of 0; parts: doubles for each value, 0 for the structure alone.
 smat* new_matrix(unsigned m, unsigned n, std::size_t nnz, bool triangle, bool is_complex, int parts);
 template <class T> smat* new_matrix(const Sparse<T>& from);
+/// Rows that were made from those of A; the values follow.
+smat* new_matrix(const Arranged& rows, const smat& A, unsigned columns, bool triangle);
+smat* new_copy(const smat& A, bool with_values = true);
+smat* new_transposed(const smat& A);
+
+/// Ends the life of a matrix, if there is one.
+void release(smat* A);
+
+/// The result vector of a function: the caller's, or a new one with zeros. Without memory the process ends.
+inline vec* result_or_new(vec* result, std::size_t n, bool is_complex)
+{
+    return result ? result : or_end([&] { return new_vector(n, is_complex); });
+}
 
 /// Gives a record the contents of another one, which is released.
 void replace(smat* A, smat* by);

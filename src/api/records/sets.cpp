@@ -1,5 +1,7 @@
 // Bits, the priority queue and the index list as records of C programs.
 
+#include <bit>
+#include <cstddef>
 #include <cstdio>
 #include <vector>
 
@@ -8,7 +10,7 @@
 #include "sparse/heap.h"
 #include "vextral_records.h"
 
-using vx::allocated, vx::copied, vx::unless_out_of_memory;
+using vx::allocated, vx::copied, vx::or_end, vx::unless_out_of_memory;
 
 namespace {
 
@@ -22,6 +24,15 @@ ZEMAVXTR_bitvec* new_record(unsigned size, unsigned own, unsigned* bits)
 }
 
 vx::Heap heap(ZEMAVXTR_prioq* pq) { return {pq->oind, pq->prio, pq->pos->p, pq->size}; }
+
+/// Calls visit(word, mask) for the words that hold the bits first .. last.
+template <class Visit> void for_each_word(bitvec* bv, unsigned first, unsigned last, Visit visit)
+{
+    for (unsigned w = first / 32; w <= last / 32; ++w) {
+        const unsigned from = w == first / 32 ? ~0u << first % 32 : ~0u, to = w == last / 32 ? ~0u >> (31 - last % 32) : ~0u;
+        visit(bv->bits[w], from & to);
+    }
+}
 
 void print_list(const char* first, const char* next, unsigned count, auto&& value)
 {
@@ -150,10 +161,15 @@ EXPORT void ZEMAVXTR_prioq_clear(ZEMAVXTR_prioq* pq)
     pq->size = 0;
 }
 
-EXPORT void ZEMAVXTR_prioq_insert(ZEMAVXTR_prioq* pq, unsigned element, double priority) { heap(pq).push(element, priority); }
+EXPORT void ZEMAVXTR_prioq_insert(ZEMAVXTR_prioq* pq, unsigned element, double priority)
+{
+    REQUIRE(pq->size < pq->elems_prealloc);
+    heap(pq).push(element, priority);
+}
 
 EXPORT int ZEMAVXTR_prioq_insert_replace_larger(ZEMAVXTR_prioq* pq, unsigned element, double priority)
 {
+    DEMAND(element < pq->elems_prealloc, "idx < (pq_idx_t) pq->elems_prealloc");
     const int place = pq->pos->p[element];
     if (place >= 0 && !(pq->prio[element] < priority)) return 0;
     if (place < 0) {
@@ -168,7 +184,12 @@ EXPORT int ZEMAVXTR_prioq_insert_replace_larger(ZEMAVXTR_prioq* pq, unsigned ele
 EXPORT unsigned ZEMAVXTR_pq_heap_shiftup(ZEMAVXTR_prioq* pq, unsigned place) { return heap(pq).rise(place); }
 EXPORT unsigned ZEMAVXTR_pq_get_max_index(const ZEMAVXTR_prioq* pq) { return pq->oind[0]; }
 EXPORT double ZEMAVXTR_pq_get_max_priority(const ZEMAVXTR_prioq* pq) { return pq->prio[pq->oind[0]]; }
-EXPORT unsigned ZEMAVXTR_pq_remove_max(ZEMAVXTR_prioq* pq) { return heap(pq).pop(); }
+
+EXPORT unsigned ZEMAVXTR_pq_remove_max(ZEMAVXTR_prioq* pq)
+{
+    REQUIRE(pq->size > 0);
+    return heap(pq).pop();
+}
 
 EXPORT void ZEMAVXTR_pq_inc1(ZEMAVXTR_prioq* pq, unsigned element)
 {
@@ -232,5 +253,114 @@ EXPORT void ZEMAVXTR_jdxlist_print_as_int(const ZEMAVXTR_jdxlist* list)
 }
 
 EXPORT void ZEMAVXTR_qsort_int(int* array, unsigned n) { std::sort(array, array + n); }
+
+// The same for the iterative solvers, and what only they have.
+
+EXPORT bitvec* bitvec_new(unsigned size) { return or_end(ZEMAVXTR_bitvec_new(size)); }
+EXPORT bitvec* bitvec_new_from(unsigned size, unsigned* words) { return or_end(ZEMAVXTR_bitvec_new_from(size, words)); }
+TWIN(bitvec_release, ZEMAVXTR_bitvec_free)
+TWIN(bitvec_clear, ZEMAVXTR_bitvec_clear)
+TWIN(bitvec_set, ZEMAVXTR_bitvec_set)
+TWIN(bitvec_unset, ZEMAVXTR_bitvec_unset)
+TWIN(bitvec_unset_sloppily, ZEMAVXTR_bitvec_unset_sloppily)
+TWIN(bitvec_is_set, ZEMAVXTR_bitvec_is_set)
+TWIN(bitvec_print, ZEMAVXTR_bitvec_print)
+
+EXPORT void bitvec_copy_to(bitvec* dst, bitvec* src)
+{
+    REQUIRE(dst != NULL);
+    REQUIRE(dst->size == src->size);
+    std::copy_n(src->bits, src->nwords, dst->bits);
+}
+
+EXPORT bitvec* bitvec_copy(bitvec* src)
+{
+    bitvec* const copy = or_end(ZEMAVXTR_bitvec_new(src->size));
+    std::copy_n(src->bits, src->nwords, copy->bits);
+    return copy;
+}
+
+EXPORT int bitvec_is_zero(bitvec* bv) { return std::count(bv->bits, bv->bits + bv->nwords, 0u) == bv->nwords; }
+
+EXPORT void bitvec_invert(bitvec* bv)
+{
+    if (bv->size > 0) for_each_word(bv, 0, bv->size - 1, [](unsigned& word, unsigned mask) { word = ~word & mask; });
+}
+
+EXPORT unsigned bitvec_first_zero(bitvec* bv, unsigned from)
+{
+    for (unsigned bit = from; bit < bv->size; bit = (bit / 32 + 1) * 32) {
+        const unsigned zeros = ~bv->bits[bit / 32] & ~0u << bit % 32;
+        if (zeros) return std::min(bit / 32 * 32 + std::countr_zero(zeros), bv->size);
+    }
+    return std::max(from, bv->size);
+}
+
+EXPORT void bitvec_set_range(bitvec* bv, unsigned first, unsigned last)
+{
+    for_each_word(bv, first, last, [](unsigned& word, unsigned mask) { word |= mask; });
+}
+
+EXPORT unsigned bitvec_add_range(bitvec* bv, unsigned first, unsigned last)
+{
+    unsigned added = 0;
+    for_each_word(bv, first, last, [&](unsigned& word, unsigned mask) {
+        added += std::popcount(mask & ~word);
+        word |= mask;
+    });
+    return added;
+}
+
+EXPORT void bitvec_unset_range_sloppily(bitvec* bv, unsigned first, unsigned last)
+{
+    for_each_word(bv, first, last, [](unsigned& word, unsigned) { word = 0; });
+}
+
+EXPORT jdxlist* jdxlist_new(unsigned capacity) { return or_end(ZEMAVXTR_jdxlist_new(capacity)); }
+EXPORT int jdxlist_contains(jdxlist* l, int x) { return ZEMAVXTR_jdxlist_contains(l, unsigned(x)); }
+EXPORT int jdxlist_contains_remove(jdxlist* l, int x) { return ZEMAVXTR_jdxlist_contains_remove(l, unsigned(x)); }
+TWIN(jdxlist_free, ZEMAVXTR_jdxlist_free)
+TWIN(jdxlist_print_as_int, ZEMAVXTR_jdxlist_print_as_int)
+
+} // extern "C"
+
+// The two records of queues differ in the names of their fields alone.
+
+static_assert(sizeof(prioq) == sizeof(ZEMAVXTR_prioq) && offsetof(prioq, invperm) == offsetof(ZEMAVXTR_prioq, pos));
+
+namespace {
+
+ZEMAVXTR_prioq* twin(prioq* pq) { return reinterpret_cast<ZEMAVXTR_prioq*>(pq); }
+prioq* twin(ZEMAVXTR_prioq* pq) { return reinterpret_cast<prioq*>(pq); }
+
+} // namespace
+
+extern "C" {
+
+EXPORT prioq* prioq_new(unsigned capacity) { return twin(or_end(ZEMAVXTR_prioq_new(capacity))); }
+EXPORT prioq* pq_new_from_array(const pq_prio_t* prios, unsigned n) { return twin(or_end(ZEMAVXTR_pq_new_from_array(prios, n))); }
+TWIN(pq_free, ZEMAVXTR_pq_free)
+TWIN(prioq_clear, ZEMAVXTR_prioq_clear)
+TWIN(pq_get_max_priority, ZEMAVXTR_pq_get_max_priority)
+TWIN(pq_print, ZEMAVXTR_pq_print)
+TWIN(pq_heap_sort, ZEMAVXTR_pq_heap_sort)
+
+EXPORT void prioq_insert(prioq* pq, pq_idx_t elem, pq_prio_t priority) { ZEMAVXTR_prioq_insert(twin(pq), elem, priority); }
+
+EXPORT int prioq_insert_replace_larger(prioq* pq, pq_idx_t elem, pq_prio_t priority)
+{
+    return ZEMAVXTR_prioq_insert_replace_larger(twin(pq), elem, priority);
+}
+
+EXPORT pq_idx_t pq_heap_shiftup(prioq* pq, pq_idx_t pos) { return ZEMAVXTR_pq_heap_shiftup(twin(pq), pos); }
+EXPORT pq_idx_t pq_get_max_index(prioq* pq) { return ZEMAVXTR_pq_get_max_index(twin(pq)); }
+EXPORT pq_idx_t pq_remove_max(prioq* pq) { return ZEMAVXTR_pq_remove_max(twin(pq)); }
+EXPORT void pq_inc1(prioq* pq, pq_idx_t elem) { ZEMAVXTR_pq_inc1(twin(pq), elem); }
+
+EXPORT void pq_dec1(prioq* pq, pq_idx_t elem)
+{
+    DEMAND(pq->prio[elem] >= 0, "pq->prio[pq->oind[p_idx]] >= (pq_prio_t) 0");
+    ZEMAVXTR_pq_dec1(twin(pq), elem);
+}
 
 } // extern "C"

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "base/owned.h"
+#include "sparse/arrange.h"
+
+namespace vx {
+
+// What both records of matrices have in common: they name their fields alike.
+
+/// How many doubles each value takes; 0: there are none.
+template <class Matrix> int parts(const Matrix& A) { return !A.a ? 0 : A.is_complex ? 2 : 1; }
+
+/// The values of arranged entries, taken from where these come from; to holds zeros for new ones.
+inline void gather(const Arranged& arranged, const double* from, int parts, double* to)
+{
+    for (const std::ptrdiff_t source : arranged.source) {
+        if (source >= 0) std::copy_n(from + source * parts, parts, to);
+        to += parts;
+    }
+}
+
+/// Index arrays that count from 1 count from 0 afterwards. These two change them in place.
+template <class Matrix> void to_c_indexing(Matrix* mat)
+{
+    REQUIRE(mat->ia[0] == 1);
+    for (unsigned i = 0; i <= mat->m; ++i) --mat->ia[i];
+    for (unsigned k = 0; k < mat->ia[mat->m]; ++k) --mat->ja[k];
+    DEMAND(mat->nnz == mat->ia[mat->m], "(pint) mat->nnz == mat->ia[mat->m]");
+}
+
+template <class Matrix> void to_fortran_indexing(Matrix* mat)
+{
+    REQUIRE(mat->ia[0] == 0);
+    for (unsigned k = 0; k < mat->ia[mat->m]; ++k) ++mat->ja[k];
+    for (unsigned i = 0; i <= mat->m; ++i) ++mat->ia[i];
+    DEMAND(mat->nnz == mat->ia[mat->m] - 1, "(pint) mat->nnz == mat->ia[mat->m]-1");
+}
+
+/// Sorts row i by its columns. Without values only these are moved.
+template <class Matrix> void sort_row(Matrix* mat, unsigned i, bool values)
+{
+    const unsigned first = mat->ia[i];
+    const int size = values ? parts(*mat) : 0;
+    sort_row(mat->ja + first, mat->a + std::size_t(first) * size, size, int(mat->ia[i + 1] - first));
+}
+
+/// a(i,j) := a(i,j) factor(i,j)
+template <class Matrix, class Factor> void scale(Matrix* mat, Factor&& factor)
+{
+    const int size = parts(*mat);
+    for (unsigned i = 0; i < mat->m; ++i)
+        for (std::size_t k = mat->ia[i]; k < mat->ia[i + 1]; ++k) {
+            const double by = factor(i, mat->ja[k]);
+            for (int t = 0; t < size; ++t) mat->a[k * size + t] *= by;
+        }
+}
+
+} // namespace vx

@@ -1,0 +1,180 @@
+// Products of matrices and of anything else that can be multiplied by a vector.
+
+#include "api/export.h"
+#include "api/records/records.h"
+#include "sparse/algebra.h"
+
+using namespace vx;
+
+namespace {
+
+/// y := alpha A x + beta y, or with the transposed matrix.
+template <bool transposed> vec* multiply(const smat* A, const vec* x, vec* y, double alpha, double beta)
+{
+    REQUIRE(!A->is_complex == !x->is_complex);
+    REQUIRE(!A->is_complex == !y->is_complex);
+    or_end([&] {
+        with_values(A->is_complex, [&]<class T>() {
+            std::vector<T> before;                              // a product may replace its own vector
+            std::span<const T> from = values<T>(*x);
+            if (x->v == y->v) from = before = {from.begin(), from.end()};
+            if (transposed) multiply_transposed(entries<T>(*A), from, values<T>(*y), alpha, beta);
+            else vx::multiply(entries<T>(*A), from, values<T>(*y), alpha, beta);
+        });
+    });
+    return y;
+}
+
+vec* copy_to(vec* dst, const vec* src)
+{
+    dst = result_or_new(dst, src->n, src->is_complex);
+    REQUIRE(!dst->is_complex == !src->is_complex);
+    std::copy_n(src->v, std::size_t(src->n) * (src->is_complex ? 2 : 1), dst->v);
+    return dst;
+}
+
+smat* product(const smat* A, const smat* B)
+{
+    REQUIRE(B != NULL);
+    REQUIRE(A->sym == 0);
+    REQUIRE(B->sym == 0);
+    REQUIRE(A->is_complex == B->is_complex);
+    REQUIRE(A->n == B->m);
+    return or_end([&] {
+        return with_values(A->is_complex, [&]<class T>() { return new_matrix(vx::product(entries<T>(*A), entries<T>(*B))); });
+    });
+}
+
+/// A new vector with the sum of the squares of each row's values in the columns from first_column on, for the first rows.
+vec* row_squares(const smat* B, unsigned rows, unsigned first_column, bool is_complex)
+{
+    vec* const d = result_or_new(nullptr, B->m, is_complex);
+    with_values(is_complex, [&]<class T>() {
+        for (unsigned i = 0; i < std::min(rows, B->m); ++i)
+            for (unsigned k = B->ia[i]; k < B->ia[i + 1]; ++k) {
+                const T value = reinterpret_cast<const T*>(B->a)[k];
+                if (B->ja[k] >= first_column) values<T>(*d)[i] += value * value;
+            }
+    });
+    return d;
+}
+
+} // namespace
+
+extern "C" {
+
+// The kind of a new result is that of x: the record of an operator does not tell it.
+
+EXPORT vec* linop_vecmul(vec* y, linop* op, vec* x)
+{
+    return op->vecmul(op->data, x, result_or_new(y, op->m, x->is_complex), 1, 0);
+}
+
+EXPORT vec* linop_vecmul_trans(vec* y, linop* op, vec* x)
+{
+    return op->vecmul_trans(op->data, x, result_or_new(y, op->n, x->is_complex), 1, 0);
+}
+
+EXPORT vec* linop_vecaddmul(vec* y, linop* op, vec* x)
+{
+    return op->vecmul(op->data, x, result_or_new(y, op->m, x->is_complex), 1, 1);
+}
+
+EXPORT vec* linop_vecaddmul_trans(vec* y, linop* op, vec* x)
+{
+    return op->vecmul_trans(op->data, x, result_or_new(y, op->n, x->is_complex), 1, 1);
+}
+
+EXPORT vec* linop_calc_residual(vec* r, linop* linop, vec* x, vec* b)
+{
+    REQUIRE(x != NULL);
+    REQUIRE(b != NULL);
+    REQUIRE(linop->n == x->n);
+    REQUIRE(linop->m == b->n);
+    return linop->vecmul(linop->data, x, copy_to(r, b), -1, 1);
+}
+
+EXPORT vec* smat_gemv(smat* A, vec* x, vec* y, double alpha, double beta)
+{
+    REQUIRE(A != NULL);
+    REQUIRE(x != NULL);
+    REQUIRE(y != NULL);
+    REQUIRE(A->n == x->n);
+    REQUIRE(A->m == y->n);
+    return multiply<false>(A, x, y, alpha, beta);
+}
+
+EXPORT vec* smat_gemv_trans(smat* A, vec* x, vec* y, double alpha, double beta)
+{
+    REQUIRE(A != NULL);
+    REQUIRE(x != NULL);
+    REQUIRE(y != NULL);
+    REQUIRE(A->m == x->n);
+    REQUIRE(A->n == y->n);
+    return multiply<true>(A, x, y, alpha, beta);
+}
+
+EXPORT vec* smat_vecmul(vec* y, smat* A, vec* x)
+{
+    REQUIRE(A != NULL);
+    REQUIRE(x != NULL);
+    y = result_or_new(y, A->m, A->is_complex);
+    REQUIRE(A->n == x->n);
+    REQUIRE(A->m == y->n);
+    return multiply<false>(A, x, y, 1, 0);
+}
+ALIAS(smat_vecmul_cpx, smat_vecmul)
+ALIAS(smat_vecmul_mkl, smat_vecmul)
+
+EXPORT vec* smat_vecaddmul(vec* y, smat* A, vec* x)
+{
+    REQUIRE(A != NULL);
+    REQUIRE(x != NULL);
+    REQUIRE(y != NULL);
+    REQUIRE(A->n == x->n);
+    REQUIRE(A->m == y->n);
+    return multiply<false>(A, x, y, 1, 1);
+}
+
+EXPORT vec* smat_vecaddmul_trans(vec* y, smat* A, vec* x)
+{
+    REQUIRE(x != NULL);
+    y = result_or_new(y, A->n, A->is_complex);
+    REQUIRE(A->m == x->n);
+    REQUIRE(A->n == y->n);
+    return multiply<true>(A, x, y, 1, 1);
+}
+
+EXPORT vec* smat_vecmul_trans(vec* y, smat* A, vec* x)
+{
+    REQUIRE(x != NULL);
+    y = result_or_new(y, A->n, A->is_complex);
+    REQUIRE(A->m == x->n);
+    REQUIRE(A->n == y->n);
+    return multiply<true>(A, x, y, 1, 0);
+}
+
+EXPORT smat* smat_matmul(smat* A, smat* B) { return product(A, B); }
+
+EXPORT smat* smat_matmul3(smat* A, smat* B, smat* C)
+{
+    smat* const BC = product(B, C);
+    smat* const result = product(A, BC);
+    release(BC);
+    return result;
+}
+
+EXPORT smat* smat_matmul3_ABCt(smat* A, smat* B, smat* C)
+{
+    smat* const Ct = or_end([&] { return new_transposed(*C); });
+    smat* const BCt = product(B, Ct);
+    smat* const result = product(A, BCt);
+    release(Ct);
+    release(BCt);
+    return result;
+}
+
+EXPORT vec* smat_matmul_diag_BBt(smat* B) { return row_squares(B, B->m, 0, false); }
+EXPORT vec* smat_matmul_diag_BBt_kkt(smat* B, unsigned k) { return row_squares(B, k, k, B->is_complex); }
+
+} // extern "C"
