@@ -94,3 +94,39 @@ TEST(Methods, SymmetricQmrSolvesIndefiniteAndComplexSystems)
     solves_with_sqmr(3.0);
     solves_with_sqmr(Complex(3, 0.5));
 }
+
+namespace {
+
+using Method = int (*)(smat*, vec*, vec*, precon*, int, solver*, double);
+
+/// Solves in at most 200 steps; the answer must be right.
+template <class T> void solves(const char* name, Method method, const Matrix<T>& A)
+{
+    SCOPED_TRACE(name);
+    auto b = waves<T>(A.n());
+    std::vector<T> x(A.n());
+    vec xr = record(x), br = record(b);
+    smat matrix = A.record;
+    const int steps = method(&matrix, &xr, &br, nullptr, 200, nullptr, 1e-10);
+    EXPECT_GT(steps, 5);
+    EXPECT_LT(steps, 200);
+    EXPECT_LT(residual(A, x, b), 1e-8);
+}
+
+} // namespace
+
+TEST(Methods, SolveWhatTheyAreMadeFor)
+{
+    solves("PCG", solve_pcg, grid<double>(20, 5));
+    solves("PCG, complex", solve_pcg, grid<Complex>(20, {5, 1}));
+    const auto wind = [](int i, int j) { return i == j ? 4.5 : j == i - 1 ? -1.6 : j == i + 1 ? -0.4 : j < i ? -1.3 : -0.7; };
+    solves("BiCGStab", solve_bicgstab, Matrix<double>(900, 30, false, wind));
+    solves("GMRES", solve_gmres, Matrix<double>(900, 30, false, wind));
+    const auto restarted = [](smat* A, vec* x, vec* b, precon* M, int steps, solver* s, double epsilon) {
+        return int(solve_gmres_param(A, x, nullptr, b, M, steps, steps, 0, 10, s, epsilon));
+    };
+    solves("GMRES, short cycles", restarted, Matrix<double>(900, 30, false, wind));
+    const auto turned = [&](int i, int j) { return Complex(wind(i, j), i == j ? 1 : i % 7 * 0.1); };
+    solves("BiCGStab, complex", solve_bicgstab, Matrix<Complex>(900, 30, false, turned));
+    solves("GMRES, complex", solve_gmres, Matrix<Complex>(900, 30, false, turned));
+}

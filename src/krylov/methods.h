@@ -41,6 +41,9 @@ struct Options {
     std::vector<double>* history = nullptr;             // gets the relative residual of each step
 };
 
+/// What the criteria are called.
+inline constexpr const char* criterion_names[3] = {"relative residual", "residual", "residual reduction"};
+
 enum Status : int { solved = 0, no_steps_left = -100, stagnated = -101, broken_down = -102, broken_down_early = -103 };
 
 struct Outcome {
@@ -52,6 +55,15 @@ struct Outcome {
 /// For symmetric matrices and preconditioners, which may be indefinite. Real or complex.
 /// Takes M⁻¹ b for an answer when it is one, and starts from zero when x is worse.
 template <class T> Outcome solve_sqmr(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options);
+
+/// For any matrix; the preconditioner stands on the right.
+template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options);
+
+/// For any matrix; the preconditioner stands on the left, and its residual is the one that counts.
+template <class T> Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options);
+
+/// Conjugate gradients for symmetric positive definite matrices and preconditioners. Makes one step less than the options allow.
+template <class T> Outcome solve_pcg(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options);
 
 /// What an outside optimiser looks at after each step of SQMR and BiCGStab. When there is one, it alone decides when to stop:
 /// a result other than 0 accepts x.

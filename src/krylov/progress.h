@@ -15,6 +15,10 @@ template <class T> T dot(const std::vector<T>& x, const std::vector<T>& y) { ret
 /// r := b - A x
 template <class T> void find_residual(const Operator<T>& A, std::span<const T> x, std::span<const T> b, std::vector<T>& r)
 {
+    if (std::all_of(x.begin(), x.end(), [](T value) { return value == T(0); })) {
+        r.assign(b.begin(), b.end());
+        return;
+    }
     A.multiply(x, r);
     for_each_index(std::int64_t(b.size()), [&r, b](std::int64_t i) { r[i] = b[i] - r[i]; });
 }
@@ -24,6 +28,36 @@ template <class T> bool is_useless(T x) { return x == T(0) || !std::isfinite(std
 
 /// The largest modulus and the first and last entries.
 template <class T> void log_vector(std::span<const T> x);
+
+inline double conjugate(double x) { return x; }
+inline Complex conjugate(Complex x) { return std::conj(x); }
+
+/// Says by which rules a method will stop.
+inline void log_rules(const Options& options, const char* indent = "    ", const char* end = "")
+{
+    if (options.criterion < 3) LOG_DEBUG("%s- Using %s stopping criterion.%s", indent, criterion_names[options.criterion], end);
+    if (options.patience < options.steps) LOG_DEBUG("%s- Max %d iters w/out improvement.%s", indent, options.patience, end);
+}
+
+/// Remembers by how much each of the last steps changed the residual.
+template <int size> class Rates {
+public:
+    void add(double rate) { rates_[count_++ % size] = rate; }
+
+    /// Whether so many of them hardly changed it. Never before there were more steps than are remembered.
+    bool stagnate(double residual, int patience) const
+    {
+        const double little = residual > 1e-8 ? 0.001 : 0.01;
+        const auto idle = std::count_if(rates_, rates_ + size, [=](double rate) { return std::abs(rate - 1) < little; });
+        if (count_ <= size || idle < patience) return false;
+        LOG_DEBUG("No improvement in %d steps.  Exitus.", int(idle));
+        return true;
+    }
+
+private:
+    double rates_[size] = {};
+    int count_ = 0;
+};
 
 /// What the methods have in common: time and messages, when to stop, the best iterate and the history.
 template <class T> class Progress {
@@ -39,7 +73,7 @@ public:
     {
         first_ = residual;
         last_ = relative(residual);
-        return residual == 0 || is_small(residual);
+        return is_small(residual);
     }
     bool step(double residual)
     {
@@ -63,6 +97,14 @@ public:
         return false;
     }
 
+    /// Replaces an estimate by what the residual really is.
+    bool correct(double residual)
+    {
+        last_ = relative(residual);
+        return is_small(residual);
+    }
+
+    double best() const { return best_; }
     double rate() const { return last_ / before_; }
     void keep()
     {
@@ -82,6 +124,7 @@ public:
 private:
     bool is_small(double residual) const
     {
+        if (residual == 0) return true;
         switch (options_.criterion) {
         case 0: return relative(residual) < options_.tolerance;
         case 1: return residual < options_.tolerance;

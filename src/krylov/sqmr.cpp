@@ -4,25 +4,6 @@ namespace vx {
 
 namespace {
 
-/// Remembers by how much each of the last 25 steps changed the residual.
-class Rates {
-public:
-    void add(double rate) { rates_[count_++ % 25] = rate; }
-
-    /// How many of them hardly changed it; 0 before there are more than 25.
-    int idle(double residual) const
-    {
-        const double little = residual > 1e-8 ? 0.001 : 0.01;
-        const auto hardly = [=](double rate) { return std::abs(rate - 1) < little; };
-        return int(std::count_if(rates_, rates_ + 25, hardly));
-    }
-    bool full() const { return count_ > 25; }
-
-private:
-    double rates_[25] = {};
-    int count_ = 0;
-};
-
 /// Whether M⁻¹ b, with this residual, is good enough to be the answer.
 bool is_answer(const Options& options, double rhs_norm, double residual)
 {
@@ -108,7 +89,7 @@ template <class T> Outcome solve_sqmr(const Operator<T>& A, std::span<T> x, std:
     std::vector<T> d(n), Ad(n);
     double tau = norm(t), theta2 = 1;
     T rho = dot(r, q);
-    Rates rates;
+    Rates<25> rates;
     int status = solved, k = 1;
     for (; k <= options.steps; ++k) {
         if (is_useless(rho)) {
@@ -148,8 +129,7 @@ template <class T> Outcome solve_sqmr(const Operator<T>& A, std::span<T> x, std:
             if (ask(x.data(), k)) break;
         } else {
             rates.add(progress.rate());
-            if (const int idle = rates.idle(progress.last()); rates.full() && idle >= options.patience) {
-                LOG_DEBUG("No improvement in %d steps.  Exitus.", idle);
+            if (rates.stagnate(progress.last(), options.patience)) {
                 status = stagnated;
                 break;
             }

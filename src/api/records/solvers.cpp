@@ -74,7 +74,7 @@ extern "C" {
 EXPORT int solve_sqmr_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, int* status, unsigned criterion,
                             solver* s, double epsilon)
 {
-    const Options options{.tolerance = epsilon, .steps = maxiter, .patience = max_noimpr, .criterion = criterion, .best = xbest};
+    const Options options{epsilon, maxiter, max_noimpr, criterion, 0, xbest};
     const Outcome outcome = run(A, x, b, s, options, EITHER(solve_sqmr));
     if (status) *status = outcome.status;
     return outcome.iterations;
@@ -83,6 +83,40 @@ EXPORT int solve_sqmr_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int 
 EXPORT int solve_sqmr(smat* A, vec* x, vec* b, precon* M, int maxiter, solver* s, double epsilon)
 {
     return solve_sqmr_param(A, x, nullptr, b, M, maxiter, 5, nullptr, 0, s, epsilon);
+}
+
+
+EXPORT int solve_bicgstab_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, unsigned criterion, solver* s,
+                                double epsilon)
+{
+    return run(A, x, b, s, {epsilon, maxiter, max_noimpr, criterion, 0, xbest}, EITHER(solve_bicgstab)).iterations;
+}
+
+EXPORT int solve_bicgstab(smat* A, vec* x, vec* b, precon* M, int maxiter, solver* s, double epsilon)
+{
+    return solve_bicgstab_param(A, x, nullptr, b, M, maxiter, maxiter, 0, s, epsilon);
+}
+
+EXPORT int solve_pcg_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, unsigned criterion, solver* s,
+                           double epsilon)
+{
+    return run(A, x, b, s, {epsilon, maxiter, max_noimpr, criterion, 0, xbest}, EITHER(solve_pcg)).iterations;
+}
+
+EXPORT int solve_pcg(smat* A, vec* x, vec* b, precon* M, int maxiter, solver* s, double epsilon)
+{
+    return solve_pcg_param(A, x, nullptr, b, M, maxiter, maxiter, 0, s, epsilon);
+}
+
+EXPORT unsigned solve_gmres_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, unsigned criterion, int m,
+                                  solver* s, double epsilon)
+{
+    return unsigned(run(A, x, b, s, {epsilon, maxiter, max_noimpr, criterion, m, xbest}, EITHER(solve_gmres)).iterations);
+}
+
+EXPORT int solve_gmres(smat* A, vec* x, vec* b, precon* M, int maxiter, solver* s, double epsilon)
+{
+    return int(solve_gmres_param(A, x, nullptr, b, M, maxiter, maxiter, 0, 100, s, epsilon));
 }
 
 }

@@ -1,0 +1,81 @@
+#include "krylov/progress.h"
+
+namespace vx {
+
+template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
+{
+    const auto n = std::int64_t(b.size());
+    const double rhs_norm = norm(b);
+    Progress<T> progress("BICGSTAB", options, x, rhs_norm);
+    log::status("[BICGSTAB solving (%s prec.)...]", name_of(M));
+    log_rules(options);
+
+    std::vector<T> r(n);
+    find_residual<T>(A, x, b, r);                                       // r = b - A x
+    double r_norm = norm(r);
+    log::status("Initial solution x:");
+    log_vector<T>(x);
+    log::status("Vector initial r:");
+    log_vector(std::span<const T>(r));
+    log::status("Initial residual: %e", r_norm);
+    log::status("Norm of RHS:      %e", rhs_norm == 0 ? 1 : rhs_norm);
+    log::status("[BICGSTAB process with tolerance %.3e and non_improvement %d]", options.tolerance, options.patience);
+    if ((progress.begin(r_norm) && !optimiser()) || r_norm == 0) return progress.end(1, solved);
+    if (options.steps <= 0) return progress.end(1, no_steps_left);
+
+    const std::vector<T> shadow = r;
+    std::vector<T> p(n), v(n), t(n), p_hat(n), s_hat(n);
+    T rho = dot(shadow, r), rho_old = 1, alpha = 0, omega = 1;          // ρ = r̂·r
+    for (int i = 1;; ++i) {
+        if (is_useless(rho)) {
+            LOG_DEBUG("Rho zero.");
+            return progress.end(i, broken_down_early);
+        }
+        const T beta = rho / rho_old * (alpha / omega);
+        for_each_index(n, [&, beta, omega](std::int64_t k) { p[k] = r[k] + beta * (p[k] - omega * v[k]); });     // p = r + β (p - ω v)
+        precondition<T>(M, p, p_hat);                                   // p̂ = M⁻¹ p
+        A.multiply(p_hat, v);                                           // v = A p̂
+        alpha = rho / dot(shadow, v);                                   // α = ρ / r̂·v
+        if (is_useless(alpha)) {
+            LOG_DEBUG("Rho zero.");
+            return progress.end(i, broken_down);
+        }
+        const auto advance = [&] { for_each_index(n, [&, alpha](std::int64_t k) { x[k] += alpha * p_hat[k]; }); };
+        r_norm = std::sqrt(sum(n, [&, alpha](std::int64_t k) {          // r = r - α v, half a step
+            r[k] -= alpha * v[k];
+            return std::norm(r[k]);
+        }));
+        bool done = progress.step(r_norm);
+        if (const OptimiserCallback decides = optimiser()) {
+            done = decides(int(n), reinterpret_cast<double*>(x.data()), reinterpret_cast<double*>(r.data()), i, rhs_norm, r_norm) != 0;
+            log::status("[BICGSTAB rel_res_norm_prev %e rel_res_norm  %e ]", progress.best(), progress.last());
+        }
+        if (done || r_norm == 0) {
+            advance();                                                  // x = x + α p̂
+            return progress.end(i, solved);
+        }
+
+        precondition<T>(M, r, s_hat);                                   // ŝ = M⁻¹ r
+        A.multiply(s_hat, t);                                           // t = A ŝ
+        const auto sums = sum(n, [&](std::int64_t k) { return Sums<T, 2>{{conjugate(t[k]) * r[k], std::norm(t[k])}}; });
+        omega = sums[0] / sums[1];                                      // ω = t·r / t·t
+        if (is_useless(omega)) {
+            LOG_DEBUG("Omega zero.");
+            return progress.end(i, broken_down);
+        }
+        rho_old = rho;
+        rho = sum(n, [&, alpha, omega](std::int64_t k) {
+            x[k] += alpha * p_hat[k] + omega * s_hat[k];                // x = x + α p̂ + ω ŝ
+            r[k] -= omega * t[k];                                       // r = r - ω t
+            return shadow[k] * r[k];
+        });
+        if (!optimiser() && progress.gives_up(progress.last())) return progress.end(i, stagnated);
+        log::status("[BICGSTAB step %3d,  rel.res.: %.3e,  rate: %2.3f]", i, progress.last(), progress.last() / progress.best());
+        if (i >= options.steps) return progress.end(i + 1, no_steps_left);
+    }
+}
+
+template Outcome solve_bicgstab(const Operator<double>&, std::span<double>, std::span<const double>, precon*, const Options&);
+template Outcome solve_bicgstab(const Operator<Complex>&, std::span<Complex>, std::span<const Complex>, precon*, const Options&);
+
+} // namespace vx
