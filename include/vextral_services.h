@@ -235,6 +235,28 @@ VEXTRAL_INVERT_STRUCTURAL(blklu_inverse_com_);
 VEXTRAL_INVERT_STRUCTURAL(c_blklu_inverse_com_);
 #undef VEXTRAL_INVERT_STRUCTURAL
 
+/* Factorizes a symmetric indefinite matrix, part by part of its tree, and solves for one right-hand side b, in factor order, in its
+ * place. Entry luperm(i) of a belongs to lnz(|lmap(i)|), xlmap(c) .. xlmap(c+1)-1 being those of column c; negative: it is the mirrored
+ * one. iscale > 0: times scale(lmaprow(i)) and scale(ja(..)), mirrored scale(perm(c)). single 1: only 1x1 pivots, else 2x2 as well.
+ * Pivots up to eps are replaced and counted in npert. idet 1: logdet is wanted. error: 0; -1 not a number; 5014 no memory. step: as
+ * iparm(26). The arguments that describe parts and schedules are not used: both follow from the structure. */
+void blkldl_risc_mpptest_vextral_(const int *ia, const int *ja, const double *a, const int *nsuper, const int *threads, const int *n,
+                                  const int64_t *nnzl, const int64_t *nsub, const int64_t *xlindx, const int *lindx,
+                                  const int64_t *xlnz, double *lnz, int *pivot, int *indmap, int *relind, double *temp,
+                                  const int *tmpsiz, int *domdone, const int *nmod, int *link, const int *snode, const int *xsuper,
+                                  int *length, int *error, int *npert, const double *eps, const int *single, int *npos, int *nneg,
+                                  const int *idet, double *logdet, const int *w1, const int *w2, const int *ndom, const int *ddist,
+                                  int *snstat, int *upcur, const int *xnmod, const int *up, const int *uplen, const int *w3,
+                                  const int *w4, const int *xlmap, const int64_t *lmap, const double *scale, const int *luperm,
+                                  const int *lmaprow, const int *perm, const int *w5, const int *iscale, const int *w6,
+                                  const int *nthrd, const int *nmpp, const int *impp, const int *nsepmx, double *buffer);
+void blkldlslvs1_mpptest_vextral_(const int *n, const int *threads, const int *nrhs, const int *ldtemp, const int *nsuper,
+                                  const int *w1, const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz,
+                                  const double *lnz, const int *pivot, double *b, double *temp, const int *xlindx_out, const int *w2,
+                                  const int *xlindx_glb, const int *w3, const int *single, const int *ndom, const int *ddist,
+                                  const int *w4, const int *step, const int *w5, const int *w6, const int *w7, const int *w8,
+                                  const int *nmpp, double *buffer);
+
 /* As vextral_get_schur and vextral_add_schur in vextral.h, for the last nschur equations; ktype: the type of the matrix,
  * entries: how many values their supernodes hold. comi is not used. */
 #define VEXTRAL_SCHUR(letters, real)                                                                                            \

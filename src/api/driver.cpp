@@ -255,7 +255,7 @@ std::shared_ptr<const Scaling> Call::scaling() const
     return scaling;
 }
 
-/// A factorization in parts is accepted and told like one, but the factor is always made as a whole.
+/// How a factorization in parts is told.
 void Call::return_parts() const
 {
     int &kind = r_.iparm(51), &parts = r_.iparm(52);

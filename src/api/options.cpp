@@ -71,8 +71,8 @@ constexpr IntegerParameter integers[] = {
     {42, iteration, 0, {}, "method: 0 SQMR, 1 BiCGStab, 2 GMRES"},
     {48, iteration, 0, {}, "expected number of negative eigenvalues"},
     {50, factorization, 0, 0, "accepted; the factor stays in memory"},
-    {51, analysis, 0, 0, "accepted, but the factor is always made as a whole. 1 returns as 2, with one thread as 0"},
-    {52, analysis, 0, 1, "without effect; returns 1 when `iparm(51)` is 0"},
+    {51, analysis, 0, 0, "not 0: the factorization finishes one part of the tree after the other. 1 returns as 2, with one thread as 0"},
+    {52, analysis, 0, 1, "how many parts; less than 1 counts as 1. Returns 1 when `iparm(51)` is 0"},
     {53, analysis, 0, {}, "equations come in blocks of this size"},
     {54, analysis, 0, {}, "trailing equations with many entries, which stay out of the ordering"},
     {55, analysis, 0, 0, "not 0: the next seven entries are options of METIS 5; 61 also counts with `iparm(2)` = 2"},
@@ -177,6 +177,7 @@ Plan plan_of(const Request& request)
     plan.schur = if_own(request, 38) > request.n ? 0 : std::max(if_own(request, 38), 0);
     plan.block = iparm(53);
     plan.dense_tail = std::clamp(iparm(54), 0, std::max(request.n, 0));
+    plan.parts = iparm(51) != 0 && plan.schur == 0 ? std::max(iparm(52), 1) : 1;
     plan.exact = if_own(request, 34) != 0 && iparm(2) > 1 && iparm(24) == 1 && iparm(25) == 1;
     return plan;
 }

@@ -109,7 +109,9 @@ private:
     /// deadlock: whoever waits does so for work that was handed out earlier.
     void run_team(int threads, const std::vector<double>& efforts)
     {
-        const Schedule schedule = cut(a_.parent, efforts, 1.0 / (16 * threads), worth_a_change);
+        const int parts = a_.plan.parts;
+        Schedule schedule = cut(a_.parent, efforts, 1.0 / std::max(16 * threads, 4 * parts), worth_a_change);
+        if (parts > 1) schedule = part_by_part(schedule, a_.parent, efforts, parts);
         Signals finished(a_.supernodes());
         std::atomic<int> next{0};
         FirstFailure failure;

@@ -26,6 +26,7 @@ constexpr FactorList
     cholesky_team{5, 9, 10, 11, 12, no, no, 13, no, 22, 24, no, no, no, no, no, 25, 37, no, 38, no, 39, no, no, no, no, 44, 45, no},
     ldl{5, 9, 10, 11, 12, no, no, 13, no, 22, 24, 25, 26, 27, 28, 29, 31, 32, no, 33, no, 35, 34, 36, 37, 39, 43, 44, 46},
     ldl_team{5, 9, 10, 11, 12, no, no, 13, no, 22, 24, 25, 26, 27, 28, 29, 31, 43, no, 44, no, 46, 45, 47, 48, 50, 53, 54, no},
+    ldl_parts{5, 9, 10, 11, 12, no, no, 13, no, 22, 24, 25, 26, 27, 28, 29, 31, 43, no, 44, no, 46, 45, 47, 48, 50, no, no, no},
     ldl_exact{5, 9, 10, 11, 12, no, no, 13, no, 22, 24, 25, 26, 27, 28, 29, 31, 43, no, 44, no, 46, 45, 47, 48, 50, 52, no, no},
     lu{5, 10, 11, 12, 13, 14, 15, 16, 17, 26, 28, 29, 30, no, no, no, no, 31, 32, 33, 34, 35, 36, 37, no, 40, 44, 45, 47},
     lu_team{5, 10, 11, 12, 13, 14, 15, 16, 17, 26, 28, 29, 30, no, no, no, no, 42, 43, 44, 45, 46, 47, 48, no, 51, 54, 55, 57},
@@ -35,6 +36,7 @@ struct SolveList { int threads, columns, lnz, xunz, unz, pivot, column_pivot, b,
 constexpr SolveList
     cholesky_solve{4, 2, 11, no, no, 12, no, 13, no, no, 21, 23, 25, 26}, cholesky_solve_one{2, no, 11, no, no, 12, no, 13, no, no, 22, 24, 26, 27},
     ldl_solve{2, 3, 11, no, no, 12, no, 13, 19, no, 23, 25, 27, 28}, ldl_solve_one{2, no, 11, no, no, 12, no, 13, 19, no, 23, 25, 27, 28},
+    ldl_solve_parts{2, no, 11, no, no, 12, no, 13, 19, no, 23, no, no, no},
     lu_solve{4, 2, 11, 12, 13, 14, 15, 16, no, 24, 25, 27, 29, 30}, lu_solve_one{2, no, 11, 12, 13, 14, 15, 16, no, 24, 26, 28, 30, 31};
 
 struct Arguments {
@@ -195,7 +197,8 @@ void solve_arrays(MatrixType type, bool single, const SolveList& list, void* con
 #define L26(M) TEN(M, a), TEN(M, b), M(c0), M(c1), M(c2), M(c3), M(c4), M(c5)
 #define L27(M) L26(M), M(c6)
 #define L28(M) L27(M), M(c7)
-#define L30(M) L28(M), M(c8), M(c9)
+#define L29(M) L28(M), M(c8)
+#define L30(M) L29(M), M(c9)
 #define L31(M) L30(M), M(d0)
 #define L38(M) L31(M), M(d1), M(d2), M(d3), M(d4), M(d5), M(d6), M(d7)
 #define L46(M) L38(M), M(d8), M(d9), M(e0), M(e1), M(e2), M(e3), M(e4), M(e5)
@@ -231,6 +234,8 @@ LDL(, , -2, false)
 LDL(, 32_, -2, true)
 LDL(c_, , 6, false)
 LDL(ch_, , -4, false)
+KERNEL(56, blkldl_risc_mpptest_vextral_, factorize_arrays, -2, false, ldl_parts)
+KERNEL(29, blkldlslvs1_mpptest_vextral_, solve_arrays, -2, false, ldl_solve_parts)
 
 #define LU(letters, infix, type, single)                                                                                       \
     KERNEL(47, letters##blklu_##infix##vextral_, factorize_arrays, type, single, lu)                                            \
