@@ -506,7 +506,7 @@ smat *smat_invert_diag(smat *A);
 
 /* ---- Complex matrices ---------------------------------------------------------------------------------------------------- */
 
-void zema_cpx_sqrt(double *out, double *z);
+void zema_cpx_sqrt(double *out, const double *z);
 void smat_insert_zero_diags_cpx(smat *A);
 smat *smat_cpx_to_2x2(smat *A, unsigned formulation);
 smat *smat_2x2_to_cpx(smat *A);

@@ -5,11 +5,16 @@
 #include <cmath>
 #include <complex>
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <limits>
 #include <map>
 #include <memory>
 #include <random>
+#include <string>
 #include <vector>
+
+#include <unistd.h>
 
 #include "zema.h"
 
@@ -86,6 +91,42 @@ Values random_values(std::size_t n, unsigned seed)
     return result;
 }
 
+/// The log of this test program, which works in a directory of its own.
+class Log : public testing::Test {
+protected:
+    Log() { std::filesystem::current_path(directory_); }
+    ~Log() override
+    {
+        zema_debug_set_level(1);
+        std::filesystem::current_path("/");
+        std::filesystem::remove_all(directory_);
+    }
+
+    /// The lines that call() writes, without the prefix that all have.
+    template <class Call> std::vector<std::string> lines(Call&& call)
+    {
+        zema_log_init();
+        call();
+        std::ifstream file("vextral-ml.out");
+        std::vector<std::string> result;
+        for (std::string line; std::getline(file, line);) {
+            EXPECT_EQ(line.substr(0, 15), "[VEXTRAL/ML]>> ");
+            result.push_back(line.substr(15));
+        }
+        return result;
+    }
+
+private:
+    static std::string made()
+    {
+        std::string name = std::filesystem::temp_directory_path() / "log-XXXXXX";
+        return mkdtemp(name.data());
+    }
+    std::string directory_ = made();
+};
+
+using Lines = std::vector<std::string>;
+
 void expect_near(const Values& a, const Values& b, double tolerance = 1e-14)
 {
     ASSERT_EQ(a.size(), b.size());
@@ -143,4 +184,189 @@ TEST(Vectors, PermuteForthAndBack)
     const Permutation blocks = permutation({1, 0});
     const Vector swapped(vec_copy_block_permute(nullptr, real.get(), blocks.get(), 2));
     EXPECT_EQ(values(swapped), (Values{3, 4, 1, 2}));
+}
+
+TEST(Norms, AreThoseOfTheWholeMatrix)
+{
+    // 1 -3
+    // -3 1
+    const Matrix two = matrix(1, 2, {0, 2, 3}, {0, 1, 1}, {1, -3, 1});
+    EXPECT_DOUBLE_EQ(smat_inf_norm(two.get()), 4);
+    EXPECT_DOUBLE_EQ(smat_1_norm(two.get()), 4);
+    EXPECT_DOUBLE_EQ(smat_frobenius_norm(two.get()), std::sqrt(20));
+    EXPECT_EQ(values(Vector(smat_row_inf_norms(two.get()))), (Values{3, 3}));
+
+    for (unsigned type : {1u, 3u}) {
+        const Matrix A = random_matrix(type, 8, 8, 5, true);
+        Indices ia{0}, ja;
+        Values a;
+        for (const auto& [place, value] : entries(A.get())) {
+            ia.resize(place.first + 2, 0);
+            ia.back() = unsigned(ja.size()) + 1;
+            ja.push_back(place.second);
+            a.push_back(value.real());
+            if (type == 3) a.push_back(value.imag());
+        }
+        const Matrix full = matrix(type - 1, 8, ia, ja, a);
+        for (double (*norm)(smat*) : {smat_inf_norm, smat_1_norm, smat_frobenius_norm})
+            EXPECT_NEAR(norm(A.get()), norm(full.get()), 1e-14);
+        for (vec* (*norms)(smat*) : {smat_col_1_norms, smat_col_inf_norms, smat_row_inf_norms})
+            expect_near(values(Vector(norms(A.get()))), values(Vector(norms(full.get()))));
+        for (perm* (*counts)(smat*) : {smat_get_row_nnzs, smat_get_row_nnzs_L, smat_get_row_nnzs_U})
+            EXPECT_TRUE(perm_equal(Permutation(counts(A.get())).get(), Permutation(counts(full.get())).get()));
+        EXPECT_TRUE(smat_equal_structure(A.get(), full.get()));
+        EXPECT_TRUE(smat_equal(full.get(), A.get()));
+        full->a[3] += 1e-15;
+        EXPECT_FALSE(smat_equal(full.get(), A.get()));
+    }
+}
+
+TEST(Arithmetic, SumsAndComplexFormsHaveTheRightEntries)
+{
+    const Matrix A = random_matrix(2, 6, 5, 1, false), B = random_matrix(2, 6, 5, 2, false);
+    const Matrix sum(smat_add(A.get(), B.get())), back(smat_sub(sum.get(), B.get()));
+    auto difference = entries(back.get());
+    for (const auto& [place, value] : entries(A.get())) difference[place] -= value;
+    for (const auto& [place, value] : difference) EXPECT_LT(std::abs(value), 1e-15);
+
+    const Matrix real(smat_cpx_to_2x2(A.get(), 1)), again(smat_2x2_to_cpx(real.get()));
+    EXPECT_EQ(entries(again.get()), entries(A.get()));
+    // (X -Y; Y X) (u, w) holds the parts of A (u + i w).
+    const Values x = random_values(10, 3);
+    Values halves(10);
+    for (int j = 0; j < 5; ++j) {
+        halves[j] = x[2 * j];
+        halves[5 + j] = x[2 * j + 1];
+    }
+    const Values product = values(Vector(smat_vecmul(nullptr, A.get(), vector(x, true).get())));
+    const Values parts = values(Vector(smat_vecmul(nullptr, real.get(), vector(halves).get())));
+    for (int i = 0; i < 6; ++i) {
+        EXPECT_NEAR(parts[i], product[2 * i], 1e-14);
+        EXPECT_NEAR(parts[6 + i], product[2 * i + 1], 1e-14);
+    }
+    const double roots[][4] = {{-4, 0, 0, 2}, {3, 4, 2, 1}, {0, 0, 0, 0}, {-1e300, -1e300, 4.550898605622273e149, -1.0986841134678098e150}};
+    for (const auto& [re, im, root_re, root_im] : roots) {
+        const double z[] = {re, im};
+        double root[2];
+        zema_cpx_sqrt(root, z);
+        EXPECT_DOUBLE_EQ(root[0], root_re);
+        EXPECT_DOUBLE_EQ(root[1], root_im);
+    }
+}
+
+TEST(Sorting, TheLargestModuliComeFirst)
+{
+    std::mt19937 random(1);
+    for (int n = 1; n <= 80; ++n) {
+        for (unsigned complex = 0; complex < 2; ++complex) {
+            for (int k = 0; k <= n; ++k) {
+                // few different values: ties are common
+                Values row(n * (complex + 1));
+                for (double& x : row) x = int(random() % 21) - 10;
+                Indices index(n);
+                for (int j = 0; j < n; ++j) index[j] = j;
+                const Values before = row;
+                const auto size = [&](int j) { return complex ? std::hypot(row[2 * j], row[2 * j + 1]) : std::abs(row[j]); };
+                split_factor_row_by_abs_value(index.data(), row.data(), n, k, complex);
+                double smallest = 1e300, largest = 0;
+                for (int j = 0; j < n; ++j) {
+                    if (j < k) smallest = std::min(smallest, size(j));
+                    else largest = std::max(largest, size(j));
+                    for (unsigned t = 0; t <= complex; ++t) ASSERT_EQ(row[j * (complex + 1) + t], before[index[j] * (complex + 1) + t]);
+                }
+                ASSERT_GE(smallest, largest) << n << ' ' << k;
+                sort_factor_row_by_abs_value(index.data(), row.data(), n, 0, complex);
+                for (int j = 1; j < n; ++j) ASSERT_GE(size(j - 1), size(j));
+            }
+        }
+    }
+    Indices index{0, 1, 2, 3};
+    Values row{-3, 1, 3, -1};
+    sort_factor_row_by_abs_value(index.data(), row.data(), 4, 0, 0);
+    EXPECT_EQ(index, (Indices{0, 2, 1, 3}));
+}
+
+TEST(Storage, WrappedArraysStayInPlace)
+{
+    unsigned ia[] = {1, 3, 4}, ja[] = {1, 2, 2};
+    double a[] = {1, 2, 3};
+    smat* const A = smat_new_from(2, 2, ia, ja, a, 1, 1);
+    smat_scale(A, vector({2, 3}).get(), vector({2, 3}).get());
+    EXPECT_EQ(smat_to_fortran_indexing(A), 3u);
+    EXPECT_EQ(A->ia, ia);
+    EXPECT_EQ(A->a, a);
+    std::free(A);
+    EXPECT_EQ(Indices(ia, ia + 3), (Indices{1, 3, 4}));
+    EXPECT_EQ(Indices(ja, ja + 3), (Indices{1, 2, 2}));
+    EXPECT_EQ(Values(a, a + 3), (Values{4, 12, 27}));
+}
+
+TEST_F(Log, LevelsChooseTheMessages)
+{
+    const auto all = [] {
+        _zema_print_error_msg("%d", 1);
+        _zema_print_warn_msg("%s", "two");
+        _zema_print_stat_msg("%.1f", 3.0);
+        _zema_print_iter_msg("%d%%", 4);
+        _zema_print_debug_msg("[VEXTRAL/ML]>> five\n");
+    };
+    EXPECT_EQ(lines(all), (Lines{"ERROR: 1", "WARNING: two", "3.0"}));
+    zema_debug_set_level(2);
+    EXPECT_EQ(lines(all), (Lines{"ERROR: 1", "WARNING: two", "3.0", "4%", "five"}));
+    zema_debug_set_level(0);
+    EXPECT_EQ(lines(all), Lines());
+}
+
+TEST_F(Log, ChecksTellWhatIsWrong)
+{
+    const struct {
+        const char* name;
+        int (*check)(smat*);
+        unsigned type, n;
+        Indices ia, ja;
+        int verdict;
+        Lines messages;
+    } cases[] = {
+        {"row starts far outside", smat_is_consistent, 0, 2, {0, 1000000, 3}, {0, 0, 1}, 0,
+         {"WARNING: ia[2] (3) <= ia[1] (1000000)", "WARNING: Matrix has 1 non-increasing rows.",
+          "ERROR: ja[0] (0) >= ja[1] (0) in row 0", "ERROR: Matrix has 1 elements in wrong order."}},
+        {"empty row", smat_check_ia, 0, 3, {0, 2, 2, 3}, {0, 1, 2}, 0,
+         {"WARNING: ia[2] (2) <= ia[1] (2)", "WARNING: Matrix has 1 non-increasing rows."}},
+        {"columns", smat_check_ja, 0, 3, {0, 2, 3, 4}, {2, 2, 3, 0}, 0,
+         {"ERROR: ja[0] (2) >= ja[1] (2) in row 0", "ERROR: ja[2] out of bounds: 3 (>= 3)", "ERROR: Matrix has 1 out-of-bounds elements.",
+          "ERROR: Matrix has 1 elements in wrong order."}},
+        {"entry below the diagonal", smat_is_consistent, 1, 2, {0, 1, 2}, {0, 0}, 0,
+         {"ERROR: Symmetric matrix has element (1, 0) in lower part.", "ERROR: Symmetric matrix has 1 elements in lower part.",
+          "ERROR: Matrix has 1 missing diagonal elements (first: 1)."}},
+        {"whole matrix without a diagonal", smat_is_consistent, 0, 2, {0, 1, 2}, {1, 0}, 1, {}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Indices ia = c.ia, ja = c.ja;
+        Values a(ja.size(), 1);
+        smat* const A = smat_new_from(unsigned(ia.size()) - 1, c.n, ia.data(), ja.data(), a.data(), c.type, 0);
+        EXPECT_EQ(lines([&] { EXPECT_EQ(c.check(A), c.verdict); }), c.messages);
+        std::free(A);
+    }
+    EXPECT_EQ(lines([] { perm_is_consistent(permutation({3, 0, 3, 1}).get()); }),
+              (Lines{"ERROR: Permutation contains 1 multiple element pairs (first: 2 -> 3)", "ERROR: Permutation is inconsistent!"}));
+    const Vector diagonal = vector({1, 0, 2});
+    EXPECT_EQ(lines([&] { Matrix(vec_trans_matrix(diagonal.get())); }),
+              (Lines{"WARNING: Matrix has 1 zero diagonal elements (first: 1)."}));
+}
+
+TEST(EndOfTheProcess, IsTheAnswerToBrokenConditionsAndLackingMemory)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto to_stderr = [](auto&& call) {
+        dup2(2, 1);         // where death tests look
+        call();
+    };
+    EXPECT_EXIT(to_stderr([] { _zema_malloc(1ull << 61, 16); }), testing::ExitedWithCode(7),
+                "ERROR during memory allocation!\nObtained [0-9]+ stack frames.\n");
+    EXPECT_EXIT(zema_not_implemented(), testing::ExitedWithCode(7), "");
+    const Vector two = vector({1, 2}), three = vector({1, 2, 3});
+    EXPECT_DEATH(vec_dot(two.get(), three.get()), "v1->n == v2->n");
+    EXPECT_DEATH(smat_new_nnz(1, 1, 1, 4), "type == 0 \\|\\| type == 1 \\|\\| type == 2 \\|\\| type == 3");
+    EXPECT_DEATH(perm_invert(permutation({0, 2}).get()), "src->n");
 }

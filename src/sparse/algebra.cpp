@@ -62,6 +62,13 @@ template <class T> void scale(std::span<T> y, double beta)
         for (T& value : y) value *= beta;
 }
 
+/// All entries of a row were added.
+template <class T> void end_row(Sparse<T>& A)
+{
+    if (A.column.size() > std::size_t(std::numeric_limits<int>::max())) throw std::bad_alloc();
+    A.start.push_back(int(A.column.size()));
+}
+
 /// The columns and the places of the values are given; the values follow.
 template <class T> Sparse<T> gathered(Arranged arranged, const Entries<T>& from, int columns, bool triangle)
 {
@@ -85,7 +92,7 @@ template <class T, class Keep> Sparse<T> chosen(const Entries<T>& A, int r0, int
             result.column.push_back(j - c0);
             if (A.values) result.value.push_back(A.values[k]);
         }
-        result.start.push_back(int(result.column.size()));
+        end_row(result);
     }
     return result;
 }
@@ -109,10 +116,9 @@ template <class T, class Row> Sparse<T> summed(int rows, int columns, bool trian
                 result.column.push_back(j);
             }
         });
-        if (result.column.size() > std::size_t(std::numeric_limits<int>::max())) throw std::bad_alloc();
         std::sort(result.column.begin() + std::ptrdiff_t(first), result.column.end());
         for (std::size_t k = first; k < result.column.size(); ++k) result.value.push_back(sums[result.column[k]]);
-        result.start.push_back(int(result.column.size()));
+        end_row(result);
     }
     return result;
 }
@@ -186,10 +192,25 @@ template <class T> Sparse<T> product(const Entries<T>& A, const Entries<T>& B)
 
 template <class T> Sparse<T> sum(const Entries<T>& A, double alpha, const Entries<T>& B, double beta)
 {
-    return summed<T>(A.rows.n, A.columns, A.triangle, [&](int i, auto&& add) {
-        for (int k = A.rows.first(i); k < A.rows.end(i); ++k) add(A.rows.index[k], alpha * A.values[k]);
-        for (int k = B.rows.first(i); k < B.rows.end(i); ++k) add(B.rows.index[k], beta * B.values[k]);
-    });
+    Sparse<T> result;
+    result.columns = A.columns;
+    result.triangle = A.triangle;
+    const auto add = [&](int j, T value) {
+        result.column.push_back(j);
+        result.value.push_back(value);
+    };
+    for (int i = 0; i < A.rows.n; ++i) {
+        int k = A.rows.first(i), l = B.rows.first(i);
+        const int A_end = A.rows.end(i), B_end = B.rows.end(i);
+        while (k < A_end || l < B_end) {
+            const int j = k < A_end ? A.rows.index[k] : A.columns, other = l < B_end ? B.rows.index[l] : A.columns;
+            if (j < other) add(j, alpha * A.values[k++]);
+            else if (other < j) add(other, beta * B.values[l++]);
+            else add(j, alpha * A.values[k++] + beta * B.values[l++]);
+        }
+        end_row(result);
+    }
+    return result;
 }
 
 template <class T> std::vector<T> diagonal(const Entries<T>& A)
@@ -199,6 +220,55 @@ template <class T> std::vector<T> diagonal(const Entries<T>& A)
         if (i == j) result[i] = value;
     });
     return result;
+}
+
+template <class T> void jacobi_step(const Entries<T>& A, std::span<const T> b, double omega, std::span<T> x)
+{
+    std::vector<T> others(x.size()), own(x.size());         // (A - D) x and D
+    A.each([&](int i, int j, T value) {
+        if (i == j) own[i] = value;
+        else others[i] += value * x[j];
+        if (A.triangle && i != j) others[j] += value * x[i];
+    });
+    for (std::size_t i = 0; i < x.size(); ++i)
+        if (own[i] != T()) x[i] = omega * (b[i] - others[i]) / own[i] + (1 - omega) * x[i];
+}
+
+Sparse<double> real_form(const Entries<Complex>& A, bool symmetric)
+{
+    Sparse<double> result;
+    result.columns = 2 * A.columns;
+    result.triangle = A.triangle;
+    const auto add_row = [&](int i, int shift, auto&& part) {
+        for (int k = A.rows.first(i); k < A.rows.end(i); ++k) {
+            result.column.push_back(A.rows.index[k] + shift);
+            result.value.push_back(part(A.values[k]));
+        }
+    };
+    const double sign = symmetric ? 1 : -1;
+    for (int i = 0; i < A.rows.n; ++i) {
+        add_row(i, 0, [](Complex z) { return z.real(); });
+        add_row(i, A.columns, [=](Complex z) { return sign * z.imag(); });
+        end_row(result);
+    }
+    for (int i = 0; i < A.rows.n; ++i) {
+        add_row(i, 0, [](Complex z) { return z.imag(); });
+        add_row(i, A.columns, [=](Complex z) { return -sign * z.real(); });
+        end_row(result);
+    }
+    return result;
+}
+
+Sparse<Complex> complex_form(const Entries<double>& A)
+{
+    const int n = A.columns / 2;
+    return summed<Complex>(A.rows.n / 2, n, A.triangle, [&](int i, auto&& add) {
+        for (int k = A.rows.first(i); k < A.rows.end(i); ++k) {
+            const int j = A.rows.index[k];
+            if (j < n) add(j, A.values[k]);
+            else add(j - n, Complex(0, -A.values[k]));
+        }
+    });
 }
 
 #define VX_FOR(T)                                                                                                              \
@@ -213,7 +283,8 @@ template <class T> std::vector<T> diagonal(const Entries<T>& A)
     template Sparse<T> window(const Entries<T>&, int, int, int, int);                                                          \
     template Sparse<T> product(const Entries<T>&, const Entries<T>&);                                                          \
     template Sparse<T> sum(const Entries<T>&, double, const Entries<T>&, double);                                              \
-    template std::vector<T> diagonal(const Entries<T>&);
+    template std::vector<T> diagonal(const Entries<T>&);                                                                       \
+    template void jacobi_step(const Entries<T>&, std::span<const T>, double, std::span<T>);
 VX_FOR(double)
 VX_FOR(Complex)
 #undef VX_FOR

@@ -42,4 +42,12 @@ template <class T> Sparse<T> sum(const Entries<T>& A, double alpha, const Entrie
 /// The diagonal; 0 where there is no entry.
 template <class T> std::vector<T> diagonal(const Entries<T>& A);
 
+/// One step of Jacobi's method: x := (1 - omega) x + omega D⁻¹ (b - (A - D) x). Rows without a diagonal or with a zero there stay as they are.
+template <class T> void jacobi_step(const Entries<T>& A, std::span<const T> b, double omega, std::span<T> x);
+
+/// A complex matrix X + i Y as a real one of twice the size: (X -Y; Y X), or the symmetric (X Y; Y -X).
+Sparse<double> real_form(const Entries<Complex>& A, bool symmetric);
+/// From the upper half of the first of these forms.
+Sparse<Complex> complex_form(const Entries<double>& A);
+
 } // namespace vx

@@ -237,34 +237,10 @@ EXPORT void ZEMAVXTR_smat_free(ZEMAVXTR_smat* mat)
 EXPORT void ZEMAVXTR_smat_to_c_indexing(ZEMAVXTR_smat* mat) { vx::to_c_indexing(mat); }
 EXPORT void ZEMAVXTR_smat_to_fortran_indexing(ZEMAVXTR_smat* mat) { vx::to_fortran_indexing(mat); }
 
-EXPORT int ZEMAVXTR_smat_check_ia(const ZEMAVXTR_smat* mat)
-{
-    unsigned* end = mat->ia + mat->m + 1;
-    return mat->ia[0] == 0 && std::adjacent_find(mat->ia, end, std::greater_equal<>()) == end && end[-1] == mat->nnz;
-}
-
-EXPORT int ZEMAVXTR_smat_check_ja(const ZEMAVXTR_smat* mat)
-{
-    for (unsigned i = 0; i < mat->m; ++i)
-        for (unsigned k = mat->ia[i]; k < mat->ia[i + 1]; ++k)
-            if (mat->ja[k] >= mat->n || (k > mat->ia[i] && mat->ja[k - 1] >= mat->ja[k])) return 0;
-    return 1;
-}
-
-EXPORT int ZEMAVXTR_smat_check_diagonal(const ZEMAVXTR_smat* mat)
-{
-    for (unsigned i = 0; i < mat->m; ++i)
-        if (std::find(mat->ja + mat->ia[i], mat->ja + mat->ia[i + 1], i) == mat->ja + mat->ia[i + 1]) return 0;
-    return 1;
-}
-
-EXPORT int ZEMAVXTR_smat_check_symmetry(const ZEMAVXTR_smat* mat)
-{
-    for (unsigned i = 0; mat->sym && i < mat->m; ++i)
-        for (unsigned k = mat->ia[i]; k < mat->ia[i + 1]; ++k)
-            if (mat->ja[k] < i) return 0;
-    return 1;
-}
+EXPORT int ZEMAVXTR_smat_check_ia(const ZEMAVXTR_smat* mat) { return !vx::check_starts(vx::unchecked(*mat)); }
+EXPORT int ZEMAVXTR_smat_check_ja(const ZEMAVXTR_smat* mat) { return !vx::check_columns(vx::unchecked(*mat)); }
+EXPORT int ZEMAVXTR_smat_check_diagonal(const ZEMAVXTR_smat* mat) { return !vx::check_diagonal(vx::unchecked(*mat), nullptr, 0).missing; }
+EXPORT int ZEMAVXTR_smat_check_symmetry(const ZEMAVXTR_smat* mat) { return !mat->sym || !vx::check_triangle(vx::unchecked(*mat)); }
 
 EXPORT int ZEMAVXTR_smat_is_consistent(const ZEMAVXTR_smat* mat)
 {
@@ -420,26 +396,9 @@ EXPORT int smat_save_iajaa_zero_index(const char* path, unsigned n, const unsign
 
 EXPORT ZEMAVXTR_smat_col_index* ZEMAVXTR_smat_col_index_new(const ZEMAVXTR_smat* A)
 {
-    DEMAND(A != nullptr, "A != NULL");
-    return unless_out_of_memory([&] {
-        const Arranged columns = vx::transpose(rows_of(A), int(A->n));
-        const auto unsigned_copy = [](const std::vector<int>& from) {
-            return copied(reinterpret_cast<const unsigned*>(from.data()), from.size());
-        };
-        auto index = allocated<ZEMAVXTR_smat_col_index>();
-        auto start = unsigned_copy(columns.start), rows = unsigned_copy(columns.column), places = unsigned_copy(columns.source);
-        *index = {A, start.release(), rows.release(), places.release()};
-        return index.release();
-    });
+    return unless_out_of_memory([&] { return vx::new_column_index<ZEMAVXTR_smat_col_index>(A, rows_of(A)); });
 }
 
-EXPORT void ZEMAVXTR_smat_col_index_free(ZEMAVXTR_smat_col_index* index)
-{
-    if (!index) return;
-    std::free(index->col_start);
-    std::free(index->row_ind);
-    std::free(index->pos);
-    std::free(index);
-}
+EXPORT void ZEMAVXTR_smat_col_index_free(ZEMAVXTR_smat_col_index* index) { vx::free_column_index(index); }
 
 } // extern "C"

@@ -2,6 +2,7 @@
 
 #include "base/owned.h"
 #include "sparse/arrange.h"
+#include "sparse/checks.h"
 
 namespace vx {
 
@@ -9,6 +10,8 @@ namespace vx {
 
 /// How many doubles each value takes; 0: there are none.
 template <class Matrix> int parts(const Matrix& A) { return !A.a ? 0 : A.is_complex ? 2 : 1; }
+
+template <class Matrix> Unchecked unchecked(const Matrix& A) { return {A.m, A.n, A.nnz, A.ia, A.ja}; }
 
 /// The values of arranged entries, taken from where these come from; to holds zeros for new ones.
 inline void gather(const Arranged& arranged, const double* from, int parts, double* to)
@@ -53,6 +56,29 @@ template <class Matrix, class Factor> void scale(Matrix* mat, Factor&& factor)
             const double by = factor(i, mat->ja[k]);
             for (int t = 0; t < size; ++t) mat->a[k * size + t] *= by;
         }
+}
+
+/// The columns of A. The record tells the types; A is not owned.
+template <class Index, class Matrix> Index* new_column_index(Matrix* A, const Rows& rows)
+{
+    REQUIRE(A != NULL);
+    const Arranged columns = transpose(rows, int(A->n));
+    const auto unsigned_copy = [](const std::vector<int>& from) {
+        return copied(reinterpret_cast<const unsigned*>(from.data()), from.size());
+    };
+    auto index = allocated<Index>();
+    auto start = unsigned_copy(columns.start), rows_of_entries = unsigned_copy(columns.column), places = unsigned_copy(columns.source);
+    *index = {A, start.release(), rows_of_entries.release(), places.release()};
+    return index.release();
+}
+
+template <class Index> void free_column_index(Index* index)
+{
+    if (!index) return;
+    std::free(index->col_start);
+    std::free(index->row_ind);
+    std::free(index->pos);
+    std::free(index);
 }
 
 } // namespace vx

@@ -103,6 +103,14 @@ smat* new_copy(const smat& A, bool with_values)
     return result;
 }
 
+const double* find_value(const smat& A, unsigned i, unsigned j)
+{
+    if (A.sym && i > j) std::swap(i, j);
+    const unsigned* const end = A.ja + A.ia[i + 1];
+    const unsigned* const found = std::lower_bound<const unsigned*>(A.ja + A.ia[i], end, j);
+    return A.a && found != end && *found == j ? A.a + std::size_t(found - A.ja) * parts(A) : nullptr;
+}
+
 smat* new_transposed(const smat& A)
 {
     return A.sym ? new_copy(A) : new_matrix(transpose(rows_of(A), int(A.n)), A, A.m, false);

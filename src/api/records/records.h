@@ -65,6 +65,9 @@ inline vec* result_or_new(vec* result, std::size_t n, bool is_complex)
     return result ? result : or_end([&] { return new_vector(n, is_complex); });
 }
 
+/// The value of entry (i, j), also where its mirror image is stored; NULL: there is none.
+const double* find_value(const smat& A, unsigned i, unsigned j);
+
 /// Gives a record the contents of another one, which is released.
 void replace(smat* A, smat* by);
 

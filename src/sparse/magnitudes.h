@@ -1,0 +1,14 @@
+#pragma once
+
+namespace vx {
+
+// Entries of a factor's row as two arrays, ordered by the moduli of their values. Both are there for double and Complex and need no
+// memory; the order of equal moduli depends on nothing but the row.
+
+/// The largest ones first.
+template <class T> void sort_by_magnitude(int n, int* index, T* value);
+
+/// Those with the k largest moduli first, for k between 0 and n.
+template <class T> void split_by_magnitude(int n, int* index, T* value, int k);
+
+} // namespace vx
