@@ -800,48 +800,78 @@ smat *build_padded_2x2_mat(smat *A, perm *s22p, bitvec *one_by_one, perm *map, v
 
 /* ---- Growth of inverse factors, step by step ----------------------------------------------------------------------------- */
 
+/* How large the inverse of a unit lower triangular factor L becomes while its columns k = 0, 1, 2, ... are computed. Each step
+ * returns an estimate for row k of the inverse, at least 1. The solution of a system grows along in z, which belongs to the
+ * caller like counts; step 0 begins both. The rows of a column are listed in any order, and its values are found by row; rows up
+ * to k are passed over. */
+
+/* Of a whole factor, times the norm of A. Row k of A holds column k of L. The second one prints every step. */
 double condest_L_simple(smat *A);
 double condest_L(smat *A);
 double condest_L_k(smat *A, vec *estimates, vec *z, unsigned k);
-double condest_L_k_indexed(unsigned *idx, double *col, unsigned len, vec *z, perm *counts, unsigned k, double *chosen);
-void condest_L_k_indexed_undo(unsigned *idx, double *col, unsigned len, vec *z, perm *counts, unsigned k, double chosen);
-double condest_U_k_indexed(unsigned *idx, double *col, unsigned len, vec *estimates, vec *z, unsigned k, double scale);
-double condest_L_k_delayed(unsigned *idx, double *col, unsigned len, vec *z, perm *counts, unsigned k, double *chosen,
-                           unsigned shift);
-void condest_L_k_delayed_undo(unsigned *idx, double *col, unsigned len, vec *z, perm *counts, unsigned k, unsigned shift,
+/* What it writes to chosen (unless NULL; nothing at step 0) lets the next function take the last step back. counts tells for each
+ * row how many columns had an entry in it. */
+double condest_L_k_indexed(const unsigned *idx, const double *col, unsigned len, vec *z, perm *counts, unsigned k,
+                           double *chosen);
+void condest_L_k_indexed_undo(const unsigned *idx, const double *col, unsigned len, vec *z, perm *counts, unsigned k,
                               double chosen);
+/* For a column that is still to be multiplied by scale. z takes moduli and never shrinks. */
+double condest_U_k_indexed(const unsigned *idx, const double *col, unsigned len, vec *estimates, vec *z, unsigned k,
+                           double scale);
+/* For a column that is still to be divided by its pivot col[k]. shift rows were set aside so far: row j counts as j + shift in z
+ * and counts, whose n is the order of the matrix but which have room for twice as much. A pivot of 0 gives infinity. */
+double condest_L_k_delayed(const unsigned *idx, const double *col, unsigned len, vec *z, perm *counts, unsigned k, double *chosen,
+                           unsigned shift);
+void condest_L_k_delayed_undo(const unsigned *idx, const double *col, unsigned len, vec *z, perm *counts, unsigned k,
+                              unsigned shift, double chosen);
 
 /* ---- Patterns of factors and inverses ------------------------------------------------------------------------------------ */
 
+/* New matrices without values; values of A are not read. */
+
+/* The upper factor of a symmetric pattern without pivoting, its diagonal first in each row. Whole matrices count with their upper
+ * triangle. Row i moves to p[i] before. */
 smat *gen_symbolic_fact(smat *A);
+smat *smat_symbolic_fact(smat *A, perm *p);
+/* The inverse of a lower triangular pattern, and that of L + L L. */
 smat *gen_symbolic_inv(smat *L);
 smat *gen_symbolic_inv_approx(smat *L);
-smat *smat_symbolic_fact(smat *A, perm *p);
 
 /* ---- Growth with delayed pivots ------------------------------------------------------------------------------------------ */
 
-double cond_Lk11_delayed_est(unsigned *idx, double *col, unsigned len, unsigned strategy, vec *z, perm *counts, unsigned k,
-                             double *multiplier, unsigned shift, double *value, unsigned is_complex, double kappa);
-void cond_Lk11_delayed_commit(unsigned *idx, double *col, unsigned len, vec *z, perm *counts, unsigned k, double *multiplier,
-                              unsigned shift, unsigned is_complex);
-double cond_Lk22_delayed_est(unsigned *idx, double *col1, double *col2, unsigned len, unsigned strategy, vec *z, perm *counts,
-                             unsigned k, double *multiplier1, double *multiplier2, unsigned shift, double *value1, double *value2,
-                             unsigned is_complex, double kappa);
-void cond_Lk22_delayed_commit(unsigned *idx, double *col1, double *col2, unsigned len, vec *z, perm *counts, unsigned k,
-                              double *multiplier1, double *multiplier2, unsigned shift, unsigned is_complex);
-double cond_Lk11_skipped_est(unsigned *idx, double *col, unsigned len, unsigned strategy, vec *z, perm *counts, unsigned k,
-                             double *multiplier, unsigned shift, double *value, unsigned is_complex, double kappa);
-double cond_Lk22_skipped_est(unsigned *idx, double *col1, double *col2, unsigned len, unsigned strategy, vec *z, perm *counts,
-                             unsigned k, double *multiplier1, double *multiplier2, unsigned shift, double *value1, double *value2,
-                             unsigned is_complex, double kappa);
-void cond_Lk11_skipped_commit(unsigned *idx, double *col, unsigned len, vec *z, perm *counts, unsigned k, double *multiplier,
-                              unsigned shift, unsigned is_complex);
-void cond_Lk22_skipped_commit(unsigned *idx, double *col1, double *col2, unsigned len, vec *z, perm *counts, unsigned k,
-                              double *multiplier1, double *multiplier2, unsigned shift, unsigned is_complex);
+/* The same in two phases, for pivots of one or two columns, also complex ones: the estimate changes nothing but at step 0, where
+ * it begins z and counts, and the commit follows when the pivot is accepted. The columns are still to be divided by their pivot.
+ * strategy: how signs are chosen, 0 .. 5 as in zema_condest_strat_names; from 6 on every estimate is 0. Complex columns ask
+ * for 3. A pivot that has no inverse gives infinity. multiplier: for the commit, may be NULL. value: what the step adds to the
+ * condition of the factor; not written when there is no estimate or, with strategy 3, when it is above kappa. */
+double cond_Lk11_delayed_est(const unsigned *idx, const double *col, unsigned len, unsigned strategy, vec *z, perm *counts,
+                             unsigned k, double *multiplier, unsigned shift, double *value, unsigned is_complex, double kappa);
+void cond_Lk11_delayed_commit(const unsigned *idx, const double *col, unsigned len, vec *z, perm *counts, unsigned k,
+                              const double *multiplier, unsigned shift, unsigned is_complex);
+double cond_Lk22_delayed_est(const unsigned *idx, const double *col1, const double *col2, unsigned len, unsigned strategy, vec *z,
+                             perm *counts, unsigned k, double *multiplier1, double *multiplier2, unsigned shift, double *value1,
+                             double *value2, unsigned is_complex, double kappa);
+void cond_Lk22_delayed_commit(const unsigned *idx, const double *col1, const double *col2, unsigned len, vec *z, perm *counts,
+                              unsigned k, const double *multiplier1, const double *multiplier2, unsigned shift,
+                              unsigned is_complex);
+/* In their place where no pivot shall wait: they do nothing and return 0. */
+double cond_Lk11_skipped_est(const unsigned *idx, const double *col, unsigned len, unsigned strategy, vec *z, perm *counts,
+                             unsigned k, double *multiplier, unsigned shift, double *value, unsigned is_complex, double kappa);
+double cond_Lk22_skipped_est(const unsigned *idx, const double *col1, const double *col2, unsigned len, unsigned strategy, vec *z,
+                             perm *counts, unsigned k, double *multiplier1, double *multiplier2, unsigned shift, double *value1,
+                             double *value2, unsigned is_complex, double kappa);
+void cond_Lk11_skipped_commit(const unsigned *idx, const double *col, unsigned len, vec *z, perm *counts, unsigned k,
+                              const double *multiplier, unsigned shift, unsigned is_complex);
+void cond_Lk22_skipped_commit(const unsigned *idx, const double *col1, const double *col2, unsigned len, vec *z, perm *counts,
+                              unsigned k, const double *multiplier1, const double *multiplier2, unsigned shift,
+                              unsigned is_complex);
 
 /* ---- Patterns of factors, packed ----------------------------------------------------------------------------------------- */
 
+/* As smat_symbolic_fact, but the columns that follow the diagonal without a gap are told by the last of them, which is the first
+ * index of the row. */
 smat *smat_symbolic_fact_dbc(smat *A, perm *p);
+/* As smat_symbolic_fact, with sym = 1 whatever A has. */
 smat *smat_symbolic_fact_rc(smat *A, perm *p);
 
 /* ==== Preconditioners and solvers ========================================================================================= */

@@ -9,8 +9,8 @@
 
 namespace vx {
 
-// How much the inverse of a unit triangular factor L grows, seen while L is computed column by column. y solves L·y = b, where each
-// b_k is 1 or -1, whichever makes y grow. z gathers by row what finished columns bring into it, so that
+// How much the inverse of a unit triangular factor L grows, seen while L is computed column by column. y solves L·y = b, where
+// each b_k is 1 or -1, whichever makes y grow. z gathers by row what finished columns bring into it, so that
 //
 //     y_k = b_k - z_k,  then  z_j := z_j + l_jk·y_k  for all j > k
 //
@@ -39,8 +39,8 @@ struct GrowthStep {
 /// Whether z gathers what is added or its modulus, so that it never shrinks.
 enum class Gather { values, moduli };
 
-/// The step of column k; l_jk is factor times the value that the column has. The first column has no step: z begins as factor times
-/// its values. An infinite factor, which a pivot of 0 has, means infinite growth and leaves z as it was.
+/// The step of column k; l_jk is factor times the value that the column has. The first column has no step: z begins as factor
+/// times its values. An infinite factor, which a pivot of 0 has, means infinite growth and leaves z as it was.
 template <Gather what, class Column> GrowthStep grow(const Column& column, double* z, int k, double factor = 1)
 {
     if (std::isinf(factor)) return {std::abs(factor), 0};
@@ -64,11 +64,11 @@ template <class Column> void take_back(const Column& column, double* z, int k, d
     for_rows_below(column, k, [&](int j, double value) { z[j] -= value * multiplier; });
 }
 
-// The estimate that leaves z alone until a pivot of one or two columns is accepted, for double and Complex. The values are those before
-// the division by the pivot; value[0][k] and, for two columns, value[0][k + 1] and value[1][k + 1] are the pivot itself.
+// The estimate that leaves z alone until a pivot of one or two columns is accepted, for double and Complex. The values are those
+// before the division by the pivot; value[0][k] and, for two columns, value[0][k + 1] and value[1][k + 1] are the pivot itself.
 
-/// How the signs in b are chosen. The first three take the largest sum of |z| afterwards, the others count rows that grow; from none
-/// on there is no estimate.
+/// How the signs in b are chosen. The first three take the largest sum of |z| afterwards, the others count rows that grow; from
+/// none on there is no estimate.
 enum class GrowthStrategy : unsigned { sum, sum_scaled, sum_shifted, bounded_rows, rows, rows_again, none };
 
 template <class T, std::size_t width> struct GrowthEstimate {

@@ -1,0 +1,97 @@
+// Patterns of factors and their inverses as records of C programs.
+
+#include "symbolic/fill.h"
+
+#include <algorithm>
+
+#include "api/export.h"
+#include "api/records/records.h"
+#include "base/log.h"
+#include "base/timer.h"
+#include "sparse/permutation.h"
+
+using namespace vx;
+
+namespace {
+
+smat* new_structure(const Pattern& pattern, const smat* like, bool triangle)
+{
+    smat* const result = new_matrix(like->m, like->n, pattern.index.size(), triangle, false, 0);
+    std::ranges::copy(pattern.start, result->ia);
+    std::ranges::copy(pattern.index, result->ja);
+    return result;
+}
+
+smat* new_factor_pattern(const smat* A, std::span<const int> to, bool triangle)
+{
+    return or_end([&] {
+        DEMAND(!check_permutation(to), "perm_is_consistent (perm)");
+        return new_structure(factor_pattern(rows_of(*A), A->sym, to), A, triangle);
+    });
+}
+
+smat* new_permuted_factor_pattern(const smat* A, const perm* p, bool triangle)
+{
+    DEMAND(p->n == A->m, "perm->n == A->m");
+    return new_factor_pattern(A, {p->p, p->n}, triangle);
+}
+
+smat* new_inverse_pattern(const smat* L, Fill fill)
+{
+    DEMAND(std::all_of(L->ja, L->ja + L->ia[L->m], [=](unsigned j) { return j < L->m; }), "bit < bv->size");
+    return or_end([&] { return new_structure(inverse_pattern(rows_of(*L), fill), L, L->sym); });
+}
+
+} // namespace
+
+extern "C" {
+
+EXPORT smat* gen_symbolic_fact(smat* A)
+{
+    LOG_DEBUG("Symbolic factorization ...");
+    Stopwatch watch;
+    smat* const result = new_factor_pattern(A, {}, A->sym);
+    log::status("Symbolic factorization took %f secs.", watch.lap());
+    return result;
+}
+
+EXPORT smat* smat_symbolic_fact(smat* A, perm* p)
+{
+    LOG_DEBUG("Symbolic factorization ...");
+    Stopwatch watch;
+    smat* const result = new_permuted_factor_pattern(A, p, A->sym);
+    log::status("Symbolic factorization took %f secs.", watch.lap());
+    return result;
+}
+
+EXPORT smat* smat_symbolic_fact_rc(smat* A, perm* p)
+{
+    LOG_DEBUG("Symbolic RC factorization ...");
+    Stopwatch watch;
+    smat* const result = new_permuted_factor_pattern(A, p, true);
+    log::status("Symbolic RC factorization took %f secs.", watch.lap());
+    return result;
+}
+
+/// The diagonal and what follows it without a gap become one index, the last of them.
+EXPORT smat* smat_symbolic_fact_dbc(smat* A, perm* p)
+{
+    LOG_DEBUG("Symbolic factorization (DBC) ...");
+    Stopwatch watch;
+    smat* const result = new_permuted_factor_pattern(A, p, A->sym);
+    unsigned kept = 0;
+    for (unsigned i = 0, k = 0; i < result->m; ++i) {
+        const unsigned end = result->ia[i + 1];
+        for (++k; k < end && result->ja[k] == result->ja[k - 1] + 1;) ++k;
+        for (--k; k < end; ++k) result->ja[kept++] = result->ja[k];
+        result->ia[i + 1] = kept;
+    }
+    result->nnz = kept;
+    LOG_DEBUG("Symbolic factorization (DBC) took %f secs.", watch.lap());
+    return result;
+}
+
+EXPORT smat* gen_symbolic_inv(smat* L) { return new_inverse_pattern(L, Fill::complete); }
+EXPORT smat* gen_symbolic_inv_approx(smat* L) { return new_inverse_pattern(L, Fill::one_level); }
+
+} // extern "C"
