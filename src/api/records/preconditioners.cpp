@@ -7,16 +7,21 @@
 #include <strings.h>
 
 #include "api/export.h"
+#include "krylov/crout.h"
 #include "krylov/preconditioner.h"
 #include "krylov/simple_classes.h"
+#include "krylov/threshold.h"
 
 using namespace vx;
 
 #define LIST(...) {__VA_ARGS__}
 #define SAME_OF(solve) solve
 #define NONE_OF(solve) nullptr
+#define OWN_OF(solve) solve##_transposed
 
 extern "C" {
+
+vec* precon_mps_diag_transposed(vec* y, precon* M, vec* x);
 
 #define CLASS(State, stem, apply_name, record, table_name, class_name, transposed, wants, reals, integers)                     \
     EXPORT vec* apply_name(vec* y, precon* M, vec* x) { return apply<State, &State::apply>(y, M, x); }                         \

@@ -1,0 +1,66 @@
+// Incomplete LU factors with given parameters.
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
+
+#include "api/export.h"
+#include "krylov/threshold.h"
+
+using namespace vx;
+
+#pragma GCC visibility push(default)
+extern "C" const char* const zema_drop_style_names[3] = {"diag-based", "inverse-based", "infinity-norm-based"};
+#pragma GCC visibility pop
+
+extern "C" {
+
+EXPORT precon* precon_ilut_create_param(int fill, double droptol)
+{
+    precon* const M = precon_ilut_create();
+    if (!M) return nullptr;
+    M->iparam[0] = fill;
+    M->rparam[0] = droptol;
+    return M;
+}
+
+EXPORT precon* precon_iluc_create_param(unsigned drop_style, unsigned maxfill_strategy, double droptol, double fill, double min_pivot)
+{
+    precon* const M = precon_iluc_create();
+    if (!M) return nullptr;
+    std::copy_n(std::array{int(drop_style), int(maxfill_strategy)}.data(), 2, M->iparam);
+    std::copy_n(std::array{droptol, fill, min_pivot}.data(), 3, M->rparam);
+    return M;
+}
+
+EXPORT void qsplit_C(double* values, int* indices, int len, int ncut)
+{
+    if (ncut < 0 || ncut > len - 1) return;
+    for (int first = 0, last = len - 1;;) {
+        const double key = std::abs(values[first]);
+        int middle = first;
+        const auto exchange = [&](int i, int j) {
+            std::swap(values[i], values[j]);
+            std::swap(indices[i], indices[j]);
+        };
+        for (int j = first + 1; j <= last; ++j)
+            if (std::abs(values[j]) > key) exchange(++middle, j);
+        exchange(middle, first);
+        if (middle == ncut) return;
+        if (middle > ncut) last = middle - 1;
+        else first = middle + 1;
+    }
+}
+
+/// The transposed solve of the class MPS_DIAG.
+vec* precon_mps_diag_transposed(vec* y, precon* M, vec* x)
+{
+    return guarded<vec*>(nullptr, [&] {
+        y = result_like(y, *x);
+        static_cast<MatchedDiagonal*>(M->M)->apply_transposed(*x, *y);
+        return y;
+    });
+}
+
+}

@@ -1,0 +1,129 @@
+#include "krylov/balance.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <numeric>
+
+#include "order/level_structure.h"
+#include "order/matching.h"
+#include "order/ordering.h"
+#include "sparse/adjacency.h"
+#include "sparse/arrange.h"
+#include "symbolic/elimination_tree.h"
+
+namespace vx {
+
+namespace {
+
+/// Scales beyond this have lost their meaning, as in rows without entries.
+constexpr double largest_logarithm = 512 * std::numbers::ln2;
+
+/// Powers of two, which round nothing.
+std::vector<double> factors(const std::vector<double>& logarithms)
+{
+    std::vector<double> result(logarithms.size());
+    std::ranges::transform(logarithms, result.begin(), [](double x) { return std::exp2(std::round(x / std::numbers::ln2)); });
+    return result;
+}
+
+bool usable(const std::vector<double>& logarithms)
+{
+    return std::ranges::all_of(logarithms, [](double x) { return std::abs(x) < largest_logarithm; });
+}
+
+std::vector<int> reverse_cuthill_mckee(const Pattern& graph)
+{
+    std::vector<int> open(graph.n, 1), level_start(graph.n + 1), order(graph.n);
+    const OpenGraph all{graph, open.data()};
+    for (int v = 0, next = 0; v < graph.n; ++v) {
+        if (!open[v]) continue;
+        int root = v;
+        find_far_root(all, root, level_start.data(), order.data() + next);
+        next += reverse_cuthill_mckee(all, root, level_start.data(), order.data() + next);
+    }
+    return order;
+}
+
+/// Minimum degree, which suits networks. Where exact factors would be many times larger than the matrix, as on grids, incomplete ones are
+/// better in an order that keeps neighbours together, unless a few long rows forbid it.
+std::vector<int> find_order(const Pattern& graph)
+{
+    constexpr double much_fill = 10, long_row = 50;
+    const double entries = graph.entries() + graph.n;
+    int longest = 0;
+    for (int v = 0; v < graph.n; ++v) longest = std::max(longest, graph.start[v + 1] - graph.start[v]);
+    Evaluation exact = evaluate(graph, order(graph, {}, {.method = Plan::Method::amd}).perm, 1);
+    const double filled = 2 * std::accumulate(exact.shape.count.begin(), exact.shape.count.end(), 0.0);
+    if (filled < much_fill * entries || longest > long_row * entries / std::max(graph.n, 1)) return std::move(exact.perm);
+    return reverse_cuthill_mckee(graph);
+}
+
+template <class T> void scatter(std::span<const T> x, const std::vector<int>& position, const std::vector<double>& scale, std::span<T> z)
+{
+    for (std::size_t i = 0; i < x.size(); ++i) z[position[i]] = x[i] * scale[i];
+}
+
+template <class T> void gather(std::span<const T> z, const std::vector<int>& position, const std::vector<double>& scale, std::span<T> y)
+{
+    for (std::size_t i = 0; i < y.size(); ++i) y[i] = z[position[i]] * scale[i];
+}
+
+} // namespace
+
+template <class T> Balance::Balance(const Entries<T>& A, Order wanted)
+{
+    const int n = A.rows.n;
+    const MatrixType type = is_complex_value<T> ? MatrixType::complex_general : MatrixType::real_general;
+    const Matching matching = find_diagonal(log_magnitudes({type, A.rows, reinterpret_cast<const double*>(A.values)}, n, 1));
+    const bool scaled = usable(matching.row_log) && usable(matching.column_log);
+    row_.scale = scaled ? factors(matching.row_log) : std::vector<double>(n, 1.0);
+    column_.scale = scaled ? factors(matching.column_log) : std::vector<double>(n, 1.0);
+
+    std::vector<int> column(n);                         // by position
+    std::iota(column.begin(), column.end(), 0);
+    if (wanted == Order::fill_reducing) column = find_order(adjacency(A.rows, matching.row_of));
+    row_.position.resize(n);
+    column_.position.resize(n);
+    for (int k = 0; k < n; ++k) {
+        column_.position[column[k]] = k;
+        row_.position[matching.row_of[column[k]]] = k;
+    }
+}
+
+template <class T> Sparse<T> Balance::matrix(const Entries<T>& A) const
+{
+    std::vector<Placed> entries;
+    std::vector<T> scaled;
+    entries.reserve(A.rows.entries());
+    scaled.reserve(A.rows.entries());
+    A.each([&](int i, int j, T value) {
+        entries.push_back({row_.position[i], column_.position[j], int(entries.size())});
+        scaled.push_back(value * (row_.scale[i] * column_.scale[j]));
+    });
+    Arranged arranged = arrange(A.rows.n, A.columns, entries);
+    Sparse<T> result{A.columns, false, std::move(arranged.start), std::move(arranged.column), {}};
+    result.value.reserve(scaled.size());
+    for (const int source : arranged.source) result.value.push_back(scaled[source]);
+    return result;
+}
+
+template <class T> void Balance::into(std::span<const T> x, std::span<T> z) const { scatter(x, row_.position, row_.scale, z); }
+template <class T> void Balance::back(std::span<const T> z, std::span<T> y) const { gather(z, column_.position, column_.scale, y); }
+template <class T> void Balance::into_transposed(std::span<const T> x, std::span<T> z) const { scatter(x, column_.position, column_.scale, z); }
+template <class T> void Balance::back_transposed(std::span<const T> z, std::span<T> y) const { gather(z, row_.position, row_.scale, y); }
+
+bool Balance::moves_rows() const { return row_.position != column_.position; }
+
+#define VX_FOR(T)                                                                                                              \
+    template Balance::Balance(const Entries<T>&, Order);                                                                       \
+    template Sparse<T> Balance::matrix(const Entries<T>&) const;                                                               \
+    template void Balance::into(std::span<const T>, std::span<T>) const;                                                       \
+    template void Balance::back(std::span<const T>, std::span<T>) const;                                                       \
+    template void Balance::into_transposed(std::span<const T>, std::span<T>) const;                                            \
+    template void Balance::back_transposed(std::span<const T>, std::span<T>) const;
+VX_FOR(double)
+VX_FOR(Complex)
+#undef VX_FOR
+
+} // namespace vx

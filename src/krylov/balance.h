@@ -1,0 +1,37 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "sparse/entries.h"
+
+namespace vx {
+
+/// Rows and columns of a general matrix in an order and a scale that suit incomplete factors: large entries on the diagonal, all
+/// others at most as large, and little fill. With B = P Dr A Dc Qᵀ the system A y = x becomes B (Q Dc⁻¹ y) = P Dr x.
+class Balance {
+public:
+    enum class Order { matched, fill_reducing };        // matched: rows follow the columns that they belong to, which stay
+
+    Balance() = default;
+    template <class T> Balance(const Entries<T>& A, Order order);
+
+    /// B.
+    template <class T> Sparse<T> matrix(const Entries<T>& A) const;
+
+    /// z := P Dr x
+    template <class T> void into(std::span<const T> x, std::span<T> z) const;
+    /// y := Dc Qᵀ z
+    template <class T> void back(std::span<const T> z, std::span<T> y) const;
+    /// The same two for the transposed system: z := Q Dc x and y := Dr Pᵀ z
+    template <class T> void into_transposed(std::span<const T> x, std::span<T> z) const;
+    template <class T> void back_transposed(std::span<const T> z, std::span<T> y) const;
+
+    bool moves_rows() const;
+
+private:
+    struct Side { std::vector<int> position; std::vector<double> scale; };
+    Side row_, column_;
+};
+
+} // namespace vx

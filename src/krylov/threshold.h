@@ -1,0 +1,56 @@
+#pragma once
+
+#include "krylov/balance.h"
+#include "krylov/preconditioner.h"
+
+namespace vx {
+
+/// Incomplete LU row by row: small multipliers are skipped, and of each row of L and U only the largest entries are kept.
+class ThresholdFactor {
+public:
+    ThresholdFactor() = default;
+    ThresholdFactor(const Sparse<double>& A, double drop, int most);
+
+    /// x := U⁻¹ L⁻¹ x
+    void solve(std::span<double> x) const;
+    std::size_t entries() const { return lower_.index.size() + upper_.index.size() + inverse_.size(); }
+
+private:
+    friend class ThresholdElimination;
+    struct Triangle {
+        std::vector<std::size_t> start{0};
+        std::vector<int> index;
+        std::vector<double> value;
+    };
+    Triangle lower_, upper_;            // by rows
+    std::vector<double> inverse_;       // of the pivots
+};
+
+/// The class ILUT: matching, scaling and a fill-reducing order around it.
+class BalancedThreshold {
+public:
+    BalancedThreshold(precon& M, const smat& A);
+    BalancedThreshold(const Entries<double>& A, double drop, int most);
+    void apply(const vec& x, vec& y);
+    void solve(std::span<const double> x, std::span<double> y);
+
+private:
+    Balance balance_;
+    ThresholdFactor factor_;
+    std::vector<double> work_;
+};
+
+/// The class MPS_DIAG: matching, scaling, and the diagonal that they make.
+class MatchedDiagonal {
+public:
+    MatchedDiagonal(precon& M, const smat& A);
+    void apply(const vec& x, vec& y);
+    void apply_transposed(const vec& x, vec& y);
+
+private:
+    Balance balance_;
+    std::vector<double> real_;
+    std::vector<Complex> complex_;
+};
+
+} // namespace vx
