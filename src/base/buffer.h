@@ -59,8 +59,9 @@ public:
     explicit Buffer(const Buffer& other) : Buffer(other.size_)
     {
         constexpr std::size_t piece = (std::size_t(1) << 20) / sizeof(T) + 1;
-        #pragma omp parallel for num_threads(ready(allowed_threads(), size_ > 8 * piece))
-        for (std::size_t at = 0; at < size_; at += piece) std::copy_n(other.data() + at, std::min(piece, size_ - at), data() + at);
+        for_each_on_team(size_ > 8 * piece ? allowed_threads() : 1, (size_ + piece - 1) / piece, [&](std::size_t k) {
+            std::copy_n(other.data() + k * piece, std::min(piece, size_ - k * piece), data() + k * piece);
+        });
     }
 
     T* data() { return memory_.get(); }

@@ -21,9 +21,42 @@ inline int team_size(int planned) { return std::max(1, std::min(planned, allowed
 /// none; this throws std::bad_alloc before it comes to that.
 void keep_spare_memory();
 
-/// To be called for the threads of every region that begins. OpenMP ends the process when the system refuses it a thread; this one
-/// tries first, and answers 1 then, or when threads are not worth it. Keeps spare memory, too.
+/// How many of so many threads a region may begin with. OpenMP ends the process when the system refuses it a thread; this one tries
+/// first, and answers 1 then, or when threads are not worth it. Keeps spare memory, too.
 int ready(int threads, bool worth_it = true);
+
+// Parallel regions. A team of one is the calling thread alone, without a region: that would take memory.
+
+/// Runs work() on every thread of a team.
+template <class Work> void on_team(int threads, Work&& work)
+{
+    const int team = ready(threads);
+    if (team == 1) return work();
+    #pragma omp parallel num_threads(team)
+    work();
+}
+
+/// Runs work() on one thread of a team whose others help with the tasks that it makes.
+template <class Work> void on_team_with_tasks(int threads, Work&& work)
+{
+    const int team = ready(threads);
+    if (team == 1 && !omp_in_parallel()) return work();     // tasks would else go to the threads of the caller
+    #pragma omp parallel num_threads(team)
+    #pragma omp single
+    work();
+}
+
+/// Runs work(k) for k = 0 .. count-1, a range for each thread.
+template <class Index, class Work> void for_each_on_team(int threads, Index count, Work&& work)
+{
+    const int team = ready(threads);
+    if (team == 1) {
+        for (Index k = 0; k < count; ++k) work(k);
+        return;
+    }
+    #pragma omp parallel for schedule(static) num_threads(team)
+    for (Index k = 0; k < count; ++k) work(k);
+}
 
 /// While this object lives, BLAS called by the current thread works on that thread alone. Outside a parallel region the BLAS
 /// would spread even tiny products over all cores. Needed in every thread of a region too: a region of one thread does not

@@ -94,13 +94,13 @@ template <class T> void copy_entries(const Factor& inverse, const Rows& rows, co
     const T* lower = reinterpret_cast<const T*>(inverse.lower.data());
     const T* upper = reinterpret_cast<const T*>(inverse.upper.data());
     Wide* target = reinterpret_cast<Wide*>(values);
-    #pragma omp parallel for num_threads(ready(team_size(threads), rows.entries() > 10000)) schedule(static)
-    for (int i = 0; i < rows.n; ++i)
+    for_each_on_team(rows.entries() > 10000 ? team_size(threads) : 1, rows.n, [&](int i) {
         for (int k = rows.first(i); k < rows.end(i); ++k) {
             const int j = rows.column(k);
             const auto place = map.find(i, j);
             if (place.at >= 0) target[k] = Wide((place.upper ? upper : lower)[place.at]) * map.scale(i, j);
         }
+    });
 }
 
 /// Keeps the values of a factor in a file as one record of a Fortran program: its length before and after, cut into pieces of

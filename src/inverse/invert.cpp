@@ -46,11 +46,10 @@ public:
     {
         factor_.holds = Factor::Holds::inverse;
         const double start = wall_seconds();
-        std::atomic<int> next{0};
-        #pragma omp parallel num_threads(ready(int(spaces_.size())))
-        {
+        std::atomic<int> next{0}, begun{0};
+        on_team(int(spaces_.size()), [&] {
             const SerialBlas guard;
-            Workspace& work = spaces_[omp_get_thread_num()];
+            Workspace& work = spaces_[begun++];
             for (int k; (k = next++) < schedule_.items();) {
                 // First what stands above the subtrees, from the roots down; an ancestor was always taken before.
                 const int above = schedule_.items() - schedule_.subtrees;
@@ -62,7 +61,7 @@ public:
                     item < schedule_.subtrees ? finished_.raise_quietly(*s) : finished_.raise(*s);
                 }
             }
-        }
+        });
         times_.computation = wall_seconds() - start;
         return times_;
     }

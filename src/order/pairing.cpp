@@ -7,7 +7,6 @@
 
 #include "base/error.h"
 #include "order/matching.h"
-#include "order/preprocess.h"
 #include "sparse/group.h"
 #include "sparse/permutation.h"
 

@@ -12,4 +12,7 @@ namespace vx {
 /// equation its partner or itself.
 std::vector<int> find_pairs(const Matrix& matrix, std::span<const int> matched_row);
 
+/// The upper triangle `rows`, enlarged so that both equations of every 2×2 pivot have the same neighbours.
+Pattern pad_pairs(const Rows& rows, const std::vector<int>& partner);
+
 } // namespace vx

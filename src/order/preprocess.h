@@ -27,7 +27,4 @@ Preprocessing preprocess(const Matrix& matrix, const Plan& plan);
 /// The scaling for new values under the same plan; null when it has none.
 std::shared_ptr<const Scaling> rescale(const Matrix& matrix, const Plan& plan);
 
-/// The upper triangle `rows`, enlarged so that both equations of every 2×2 pivot have the same neighbours.
-Pattern pad_pairs(const Rows& rows, const std::vector<int>& partner);
-
 } // namespace vx

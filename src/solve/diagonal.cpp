@@ -71,17 +71,12 @@ template <class T> void solve(const Matrix& matrix, bool transposed, int columns
 {
     const Rows& rows = matrix.rows;
     const T* values = reinterpret_cast<const T*>(matrix.values);
-    #pragma omp parallel num_threads(ready(allowed_threads(), std::ptrdiff_t(rows.n) * columns > 20000))
-    for (int k = 0; k < columns; ++k) {
-        const T* b = reinterpret_cast<const T*>(right_sides) + std::ptrdiff_t(k) * rows.n;
-        T* x = reinterpret_cast<T*>(solutions) + std::ptrdiff_t(k) * rows.n;
-        #pragma omp for schedule(static) nowait
-        for (int i = 0; i < rows.n; ++i) {
-            const int j = rows.column(i);
-            if (transposed) x[i] = b[j] / values[i];
-            else x[j] = b[i] / values[i];
-        }
-    }
+    const auto* b = reinterpret_cast<const T*>(right_sides);
+    auto* x = reinterpret_cast<T*>(solutions);
+    for_each_on_team(std::ptrdiff_t(rows.n) * columns > 20000 ? allowed_threads() : 1, rows.n, [=](std::ptrdiff_t i) {
+        const std::ptrdiff_t j = rows.column(i), from = transposed ? j : i, to = transposed ? i : j;
+        for (std::ptrdiff_t k = 0; k < columns; ++k) x[to + k * rows.n] = b[from + k * rows.n] / values[i];
+    });
 }
 
 /// The inverse has its entry of column i in row j = column(i). The matrix stores that place only when row j's column is i.

@@ -35,11 +35,10 @@ template <class Index, class Produce, class Allocate, class Store>
 void group_by_key(std::vector<Index>& start, int keys, int chunks, const Produce& produce, const Allocate& allocate, const Store& store)
 {
     std::vector<Index> places(std::size_t(chunks) * keys);      // by chunk and key: first counts, then the next free place
-    #pragma omp parallel for num_threads(ready(chunks)) schedule(static)
-    for (int c = 0; c < chunks; ++c) {
+    for_each_on_team(chunks, chunks, [&](int c) {
         Index* const count = places.data() + std::size_t(c) * keys;
         produce(c, [=](int key, const auto&...) { ++count[key]; });
-    }
+    });
 
     start.resize(keys + 1);
     Index sum = 0;
@@ -55,11 +54,10 @@ void group_by_key(std::vector<Index>& start, int keys, int chunks, const Produce
     start[keys] = sum;
     allocate(sum);
 
-    #pragma omp parallel for num_threads(ready(chunks)) schedule(static)
-    for (int c = 0; c < chunks; ++c) {
+    for_each_on_team(chunks, chunks, [&](int c) {
         Index* const next = places.data() + std::size_t(c) * keys;
         produce(c, [=, &store](int key, const auto&... item) { store(next[key]++, item...); });
-    }
+    });
 }
 
 /// The same for a list: key(item) tells the key. Returns where each key begins.

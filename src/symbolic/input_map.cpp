@@ -104,9 +104,9 @@ InputMap map_input(const Analysis& a, const Rows& rows)
 
     const std::vector<int> cuts = even_cuts<std::int64_t>(a.row_start, chunks);
     FirstFailure failure;
-    #pragma omp parallel for num_threads(ready(chunks)) schedule(static)
-    for (int c = 0; c < chunks; ++c)
+    for_each_on_team(chunks, chunks, [&](int c) {
         failure.run(c, [&] { for (InputMap::Part* part : parts) find_places(a, *part, cuts[c], cuts[c + 1]); });
+    });
     failure.rethrow();
     return map;
 }

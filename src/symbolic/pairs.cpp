@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "order/matching.h"
+#include "order/pairing.h"
 
 namespace vx {
 
@@ -28,7 +29,7 @@ Pairs::Pairs(const Matrix& matrix, const Preprocessing& found)
         if (between_[i] > 0) diagonal_[i] /= between_[i];
 }
 
-Loans Pairs::loans() const
+Constraints Pairs::constraints() const
 {
     constexpr double large = 0.1;
     std::vector<double> needs(partner_.size());
@@ -37,7 +38,7 @@ Loans Pairs::loans() const
         if (diagonal_[i] >= usable && (loose || partner_[i] == i)) continue;
         needs[i] = loose ? large * between_[i] : std::numeric_limits<double>::quiet_NaN();
     }
-    return Loans(matrix_, scaling_.get(), needs);
+    return Constraints(matrix_, scaling_.get(), needs);
 }
 
 bool Pairs::any_loose() const

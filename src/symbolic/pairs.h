@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "symbolic/loans.h"
+#include "symbolic/constraints.h"
 
 namespace vx {
 
@@ -30,8 +30,8 @@ public:
     bool is_loose(int i) const;
     bool any_loose() const;
 
-    /// What the other ones of loose pairs wait for when they are not eliminated together.
-    Loans loans() const;
+    /// The equations that need another one before them when loose pairs are not eliminated together.
+    Constraints constraints() const;
 
     /// The matrix, enlarged so that pairs share a supernode: all of them or those that are not loose.
     Pattern padded(const Rows& rows, bool all) const;

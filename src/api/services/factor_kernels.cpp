@@ -173,7 +173,7 @@ void solve_arrays(MatrixType type, bool single, const SolveList& list, void* con
         a.plan.type = type;
         a.plan.schur = arg.word(list.nschur);
         a.marked = arg.word(list.nprhs);
-        a.sweeps = cut_for_solves(a);
+        a.solves = schedule_solves(a);
         Factor factor;
         factor.type = type;
         factor.options = {.pairs = list.single_pivots && !arg.word(list.single_pivots), .single_precision = single};

@@ -48,7 +48,7 @@ int invert(MatrixType type, const FactorArrays& arrays, const Pivots& pivots, co
         a.position.resize(n);
         vx::invert(a.perm, a.position.data());
         if (origin.matched_row) a.matched_row = from_0(origin.matched_row, n);
-        a.sweeps = cut_for_solves(a);
+        a.solves = schedule_solves(a);
 
         auto factor = std::make_shared<Factor>();
         factor->type = type;

@@ -7,7 +7,7 @@
 #include "api/export.h"
 #include "api/services/values.h"
 #include "base/field.h"
-#include "base/threads.h"
+#include "base/vector.h"
 #include "vextral_services.h"
 
 namespace vx {
@@ -102,11 +102,10 @@ EXPORT void ch_scat_cmplx_(const int* n, const int* map, const double* src, doub
 {
     const Complex* from = complex(src);
     Complex* to = complex(dst);
-    #pragma omp parallel for schedule(static) num_threads(vx::ready(vx::allowed_threads()))
-    for (int i = 0; i < *n; ++i) {
+    vx::for_each_index(*n, [=](std::int64_t i) {
         if (map[i] > 0) to[map[i] - 1] = from[i];
         else to[-map[i] - 1] = std::conj(from[i]);
-    }
+    });
 }
 
 EXPORT void c_scat_cmplx_(const int* nnz, const int* map, const double* src, double* dst, const int* mode, const int* n,
@@ -115,13 +114,13 @@ EXPORT void c_scat_cmplx_(const int* nnz, const int* map, const double* src, dou
     const Complex* from = complex(src);
     Complex* to = complex(dst);
     if (*mode > 10) {
-        #pragma omp parallel for schedule(static) num_threads(vx::ready(vx::allowed_threads()))
-        for (int j = 0; j < *n; ++j)
+        const int threads = *nnz > vx::long_vector ? vx::allowed_threads() : 1;
+        vx::for_each_on_team(threads, *n, [=](int j) {
             for (int k = colptr[j] - 1; k < colptr[j + 1] - 1; ++k)
                 to[std::abs(map[k]) - 1] = from[k] * scol[j] * srow[rowidx[k] - 1];
+        });
     } else {
-        #pragma omp parallel for schedule(static) num_threads(vx::ready(vx::allowed_threads()))
-        for (int k = 0; k < *nnz; ++k) to[std::abs(map[k]) - 1] = from[k];
+        vx::for_each_index(*nnz, [=](std::int64_t k) { to[std::abs(map[k]) - 1] = from[k]; });
     }
 }
 

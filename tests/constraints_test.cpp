@@ -55,20 +55,20 @@ int replaced_pivots(const Matrix& matrix, Plan plan, const Preprocessing& found,
 
 } // namespace
 
-TEST(Loans, GiveEveryConstraintAPivot)
+TEST(Constraints, WaitForTheirPivots)
 {
     const test::Problem p = flow_in_a_box(12);
     const Matrix matrix = test::view(p);
     const Plan plan{.type = matrix.type, .matching = Plan::Matching::pairs, .scaling = true};
     const Preprocessing found = preprocess(matrix, plan);
-    const Loans loans = Pairs(matrix, found).loans();
+    const Constraints constraints = Pairs(matrix, found).constraints();
 
     std::mt19937 random(5);
     Ordering wanted;
     wanted.perm.resize(p.n);
     std::iota(wanted.perm.rbegin(), wanted.perm.rend(), 0);             // pressures first
     for (int repeat = 0; repeat < 30; ++repeat, std::ranges::shuffle(wanted.perm, random)) {
-        const Ordering late = loans.applied(wanted);
+        const Ordering late = constraints.delayed(wanted);
         ASSERT_TRUE(std::ranges::is_permutation(late.perm, wanted.perm));
         EXPECT_GT(replaced_pivots(matrix, plan, found, wanted.perm), 0);
         EXPECT_EQ(replaced_pivots(matrix, plan, found, late.perm), 0) << "repeat " << repeat;

@@ -1,4 +1,4 @@
-#include "symbolic/sweeps.h"
+#include "symbolic/solve_schedule.h"
 
 #include <algorithm>
 #include <numeric>
@@ -36,7 +36,7 @@ public:
         follow_paths();
     }
 
-    void fill(Sweeps& w) const
+    void fill(SolveSchedule& w) const
     {
         w.groups = groups_;
         w.part_of = part_of_;
@@ -100,7 +100,7 @@ private:
 };
 
 /// The ancestors of a supernode that share its part come first among its rows.
-void count_outside(const Analysis& a, Sweeps& w)
+void count_outside(const Analysis& a, SolveSchedule& w)
 {
     w.outside.resize(a.supernodes());
     if (w.parts() == 1) return;
@@ -121,7 +121,7 @@ template <class Key> void sort_by_part(int parts, std::vector<Link>& links, std:
     links = std::move(sorted);
 }
 
-void find_links(const Analysis& a, Sweeps& w)
+void find_links(const Analysis& a, SolveSchedule& w)
 {
     const auto part_of_row = [&](int row) { return w.part_of[a.supernode_of[row]]; };
     w.reaches.assign(std::size_t(w.groups) * w.parts(), false);
@@ -145,7 +145,7 @@ void find_links(const Analysis& a, Sweeps& w)
 
 /// The values of L that have to be worked on one after the other, however many threads there are: those inside the parts on the
 /// way from a leaf to a root. What links them is work for many.
-std::int64_t longest_way(const Analysis& a, const Sweeps& w)
+std::int64_t longest_way(const Analysis& a, const SolveSchedule& w)
 {
     std::vector<std::int64_t> way(w.parts());
     for (int part = 0; part < w.parts(); ++part) {
@@ -158,17 +158,17 @@ std::int64_t longest_way(const Analysis& a, const Sweeps& w)
     return *std::max_element(way.begin(), way.end());
 }
 
-Sweeps cut(const Analysis& a, std::int64_t most)
+SolveSchedule cut(const Analysis& a, std::int64_t most)
 {
-    Sweeps w;
+    SolveSchedule w;
     Cutter(a, most).fill(w);
     count_outside(a, w);
     return w;
 }
 
-Sweeps one_part(int supernodes)
+SolveSchedule one_part(int supernodes)
 {
-    Sweeps w;
+    SolveSchedule w;
     w.first = {0, supernodes};
     w.order.resize(supernodes);
     std::iota(w.order.begin(), w.order.end(), 0);
@@ -181,17 +181,17 @@ Sweeps one_part(int supernodes)
 
 } // namespace
 
-Sweeps uncut_for_solves(const Analysis& a)
+SolveSchedule schedule_small_solves(const Analysis& a)
 {
     const std::int64_t products = a.lower_values() + (is_symmetric(a.plan.type) ? a.lower_values() : a.upper_values());
-    return products < worth_a_team && a.sweeps.parts() > 1 ? one_part(a.supernodes()) : Sweeps();
+    return products < worth_a_team && a.solves.parts() > 1 ? one_part(a.supernodes()) : SolveSchedule();
 }
 
-Sweeps cut_for_solves(const Analysis& a)
+SolveSchedule schedule_solves(const Analysis& a)
 {
     const std::int64_t all = a.lower_values() + a.upper_values();
     if (all < small || !a.foreign.empty()) return one_part(a.supernodes());
-    Sweeps w = cut(a, all / subtree_share);
+    SolveSchedule w = cut(a, all / subtree_share);
     if (w.parts() > 1 && 2 * longest_way(a, w) > a.lower_values()) return one_part(a.supernodes());
     find_links(a, w);
     if (w.parts() > w.groups) {
@@ -203,7 +203,7 @@ Sweeps cut_for_solves(const Analysis& a)
     return w;
 }
 
-std::size_t Sweeps::bytes() const
+std::size_t SolveSchedule::bytes() const
 {
     const auto sum = [](const auto&... v) { return (0 + ... + (v.size() * sizeof(v[0]))); };
     return sum(first, order, part_of, outside, place, reaches, below_start, above_start, below, above);
