@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 
 #include "base/error.h"
+#include "base/owned.h"
 
 namespace vx {
 
@@ -33,6 +34,13 @@ void* Memory::allocate(std::size_t bytes)
     void* const memory = bytes < large ? std::aligned_alloc(64, rounded(bytes, 64)) : map(bytes);
     if (!memory) throw OutOfMemory(bytes);
     return memory;
+}
+
+void prefer_huge_pages(void* memory, std::size_t bytes)
+{
+    const std::uintptr_t begin = rounded(reinterpret_cast<std::uintptr_t>(memory), page);
+    const std::uintptr_t end = (reinterpret_cast<std::uintptr_t>(memory) + bytes) / page * page;
+    if (begin < end) madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
 }
 
 void Memory::release(void* memory, std::size_t bytes)

@@ -23,6 +23,9 @@ struct Free {
     void operator()(void* p) const { std::free(p); }
 };
 
+/// Makes the first touch of large memory faster.
+void prefer_huge_pages(void* memory, std::size_t bytes);
+
 /// Memory that callers release with free() once it was handed out.
 template <class T> using Owned = std::unique_ptr<T, Free>;
 
@@ -31,6 +34,7 @@ template <class T> Owned<T> allocated(std::size_t count = 1)
 {
     void* memory = std::calloc(std::max<std::size_t>(count, 1), sizeof(T));
     if (!memory) throw std::bad_alloc();
+    prefer_huge_pages(memory, count * sizeof(T));
     return Owned<T>(static_cast<T*>(memory));
 }
 

@@ -128,9 +128,9 @@ template <class T, class Row> Sparse<T> summed(int rows, int columns, bool trian
 template <class T> void multiply(const Entries<T>& A, std::span<const T> x, std::span<T> y, double alpha, double beta)
 {
     if (!A.triangle) return multiply_rows(A, x.data(), y.data(), alpha, beta);
-    std::vector<T> own(beta != 0 ? y.size() : 0);
+    LargeVector<T> own(beta != 0 ? y.size() : 0);
     const std::span<T> sums = beta != 0 ? own : y;
-    std::fill(sums.begin(), sums.end(), T());
+    if (beta == 0) std::fill(y.begin(), y.end(), T());
     multiply_triangle(A, x.data(), sums.data());
     if (beta != 0 || alpha != 1)
         for (std::size_t i = 0; i < y.size(); ++i) y[i] = combined(sums[i], alpha, y[i], beta);
@@ -195,6 +195,8 @@ template <class T> Sparse<T> sum(const Entries<T>& A, double alpha, const Entrie
     Sparse<T> result;
     result.columns = A.columns;
     result.triangle = A.triangle;
+    result.column.reserve(std::size_t(A.rows.entries()) + B.rows.entries());
+    result.value.reserve(result.column.capacity());
     const auto add = [&](int j, T value) {
         result.column.push_back(j);
         result.value.push_back(value);

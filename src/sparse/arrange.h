@@ -13,8 +13,8 @@ struct Placed { int row, column, source; };
 /// Compressed rows with ascending columns, made from the entries of another matrix.
 struct Arranged {
     std::vector<int> start;
-    std::vector<int> column;
-    std::vector<int> source;        // by entry; equal places keep the order in which they came
+    LargeVector<int> column;
+    LargeVector<int> source;        // by entry; equal places keep the order in which they came
 
     operator Rows() const { return {int(start.size()) - 1, start.data(), column.data(), 0}; }
 };

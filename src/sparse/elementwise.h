@@ -14,7 +14,7 @@ namespace vx {
 /// y[k] := formula(x[k]...). An x may be y itself, but must not overlap it otherwise.
 template <class T, class Formula, class... X> VECTORIZED void set_each(std::size_t n, T* y, Formula formula, const X*... x)
 {
-    #pragma GCC ivdep
+    #pragma omp simd
     for (std::size_t k = 0; k < n; ++k) y[k] = formula(x[k]...);
 }
 

@@ -30,8 +30,8 @@ template <class T> struct Sparse {
     int columns = 0;
     bool triangle = false;
     std::vector<int> start{0};
-    std::vector<int> column;
-    std::vector<T> value;
+    LargeVector<int> column;
+    LargeVector<T> value;
 
     int rows() const { return int(start.size()) - 1; }
     operator Rows() const { return {rows(), start.data(), column.data(), 0}; }

@@ -106,7 +106,7 @@ void to_full(ZEMAVXTR_smat* mat, int parts, unsigned* map)
 {
     if (!mat->sym) return;
     unless_out_of_memory([&] {
-        const Arranged full = vx::expand_triangle(rows_of(mat));
+        const Arranged full = vx::expand_triangle(rows_of(*mat));
         assign(mat, full, parts);
         if (map) std::copy(full.source.begin(), full.source.end(), map);
         mat->sym = 0;
@@ -278,7 +278,7 @@ EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_copy_trans(const ZEMAVXTR_smat* A)
 {
     DEMAND(A != nullptr, "A != NULL");
     if (A->sym) return smat_copy_cpx(A);
-    return unless_out_of_memory([&] { return make(A, vx::transpose(rows_of(A), int(A->n)), A->m, parts(A)); });
+    return unless_out_of_memory([&] { return make(A, vx::transpose(rows_of(*A), int(A->n)), A->m, parts(A)); });
 }
 
 EXPORT void ZEMAVXTR_smat_trans(ZEMAVXTR_smat* A)
@@ -328,19 +328,19 @@ EXPORT void ZEMAVXTR_smat_get_diag(const ZEMAVXTR_smat* A, double* d)
 EXPORT void ZEMAVXTR_smat_symmetrize_structure(ZEMAVXTR_smat* mat)
 {
     unless_out_of_memory([&] {
-        assign(mat, vx::symmetrize(rows_of(mat)), 0);
+        assign(mat, vx::symmetrize(rows_of(*mat)), 0);
         mat->sym = 0;
     });
 }
 
 EXPORT void ZEMAVXTR_smat_build_sym_adjacency(const ZEMAVXTR_smat* mat, int** xadj, int** adjncy)
 {
-    unless_out_of_memory([&] { write_graph(mat->m, rows_of(mat), xadj, adjncy); });
+    unless_out_of_memory([&] { write_graph(mat->m, rows_of(*mat), xadj, adjncy); });
 }
 
 EXPORT void ZEMAVXTR_smat_build_adjacency(const ZEMAVXTR_smat* mat, int** xadj, int** adjncy)
 {
-    unless_out_of_memory([&] { write_graph(mat->m, vx::symmetrize(rows_of(mat)), xadj, adjncy); });
+    unless_out_of_memory([&] { write_graph(mat->m, vx::symmetrize(rows_of(*mat)), xadj, adjncy); });
 }
 
 EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_copy_permute(const ZEMAVXTR_smat* src, const ZEMAVXTR_perm* perm, int values)
@@ -349,7 +349,7 @@ EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_copy_permute(const ZEMAVXTR_smat* src, const
     DEMAND(src->n == perm->n, "src->n == perm->n");
     ZEMAVXTR_smat* result = values ? smat_copy_cpx(src) : ZEMAVXTR_smat_copy_structure(src);
     const bool done = result && unless_out_of_memory([&] {
-        assign(result, vx::permute(rows_of(src), {perm->p, perm->n}, src->sym), parts(result));
+        assign(result, vx::permute(rows_of(*src), {perm->p, perm->n}, src->sym), parts(result));
         return true;
     });
     if (done || !result) return result;
@@ -379,7 +379,7 @@ EXPORT void ZEMAVXTR_smat_scale_exp(ZEMAVXTR_smat* mat, const double* u, const d
 EXPORT void ZEMAVXTR_smat_insert_zero_diags(ZEMAVXTR_smat* mat)
 {
     unless_out_of_memory([&] {
-        assign(mat, vx::complete_diagonal(rows_of(mat), int(mat->n)), parts(mat));
+        assign(mat, vx::complete_diagonal(rows_of(*mat), int(mat->n)), parts(mat));
         merge_repeated(mat, parts(mat));
     });
 }
@@ -396,7 +396,7 @@ EXPORT int smat_save_iajaa_zero_index(const char* path, unsigned n, const unsign
 
 EXPORT ZEMAVXTR_smat_col_index* ZEMAVXTR_smat_col_index_new(const ZEMAVXTR_smat* A)
 {
-    return unless_out_of_memory([&] { return vx::new_column_index<ZEMAVXTR_smat_col_index>(A, rows_of(A)); });
+    return unless_out_of_memory([&] { return vx::new_column_index<ZEMAVXTR_smat_col_index>(A); });
 }
 
 EXPORT void ZEMAVXTR_smat_col_index_free(ZEMAVXTR_smat_col_index* index) { vx::free_column_index(index); }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/owned.h"
+#include "api/records/records.h"
 #include "sparse/arrange.h"
 #include "sparse/checks.h"
 
@@ -58,12 +58,12 @@ template <class Matrix, class Factor> void scale(Matrix* mat, Factor&& factor)
         }
 }
 
-/// The columns of A. The record tells the types; A is not owned.
-template <class Index, class Matrix> Index* new_column_index(Matrix* A, const Rows& rows)
+/// The columns of A, which is not owned.
+template <class Index, class Matrix> Index* new_column_index(Matrix* A)
 {
     REQUIRE(A != NULL);
-    const Arranged columns = transpose(rows, int(A->n));
-    const auto unsigned_copy = [](const std::vector<int>& from) {
+    const Arranged columns = transpose(rows_of(*A), int(A->n));
+    const auto unsigned_copy = [](const auto& from) {
         return copied(reinterpret_cast<const unsigned*>(from.data()), from.size());
     };
     auto index = allocated<Index>();

@@ -98,7 +98,7 @@ EXPORT double smat_row_sum_norm(smat* A)
 
 EXPORT smat_col_index* smat_col_index_new(smat* A)
 {
-    return or_end([&] { return new_column_index<smat_col_index>(A, rows_of(*A)); });
+    return or_end([&] { return new_column_index<smat_col_index>(A); });
 }
 
 EXPORT void smat_col_index_free(smat_col_index* ci) { free_column_index(ci); }

@@ -44,7 +44,7 @@ std::vector<Range> order(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, Plan::Meth
     DEMAND(perm != nullptr, "perm != NULL");
     DEMAND(perm->n == A->m, "perm->n == A->m");
     try {
-        vx::Ordering found = vx::order(vx::adjacency(rows_of(A)), {}, {method, parallel, domains, parallel ? vx::allowed_threads() : 1, {}});
+        vx::Ordering found = vx::order(vx::adjacency(rows_of(*A)), {}, {method, parallel, domains, parallel ? vx::allowed_threads() : 1, {}});
         vx::invert(found.perm, perm->p);
         return std::move(found.domains);
     } catch (const std::exception&) {
@@ -128,7 +128,7 @@ EXPORT ZEMAVXTR_smat* ZEMAVXTR_build_padded_2x2_mat(const ZEMAVXTR_smat* A, cons
             if (!single) partner[order->p[k + 1]] = order->p[k];
             if (!single) ++k;
         }
-        const Pattern padded = vx::pad_pairs(rows_of(A), partner);
+        const Pattern padded = vx::pad_pairs(rows_of(*A), partner);
         ZEMAVXTR_smat* result = ZEMAVXTR_smat_new_nnz_struct(A->m, A->n, unsigned(padded.entries()), A->sym);
         if (!result) return result;
         std::ranges::copy(padded.start, result->ia);

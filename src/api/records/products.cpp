@@ -25,14 +25,6 @@ template <bool transposed> vec* multiply(const smat* A, const vec* x, vec* y, do
     return y;
 }
 
-vec* copy_to(vec* dst, const vec* src)
-{
-    dst = result_or_new(dst, src->n, src->is_complex);
-    REQUIRE(!dst->is_complex == !src->is_complex);
-    std::copy_n(src->v, std::size_t(src->n) * (src->is_complex ? 2 : 1), dst->v);
-    return dst;
-}
-
 smat* product(const smat* A, const smat* B)
 {
     REQUIRE(B != NULL);
@@ -91,7 +83,7 @@ EXPORT vec* linop_calc_residual(vec* r, linop* linop, vec* x, vec* b)
     REQUIRE(b != NULL);
     REQUIRE(linop->n == x->n);
     REQUIRE(linop->m == b->n);
-    return linop->vecmul(linop->data, x, copy_to(r, b), -1, 1);
+    return linop->vecmul(linop->data, x, copy_to(r, *b), -1, 1);
 }
 
 EXPORT vec* smat_gemv(smat* A, vec* x, vec* y, double alpha, double beta)

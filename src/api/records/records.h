@@ -46,6 +46,12 @@ template <class Record> Record* or_end(Record* made)
 
 vec* new_vector(std::size_t n, bool is_complex);            // zeros
 perm* new_permutation(std::size_t n);                       // zeros
+
+/// The result vector of a function: the caller's, or a new one with zeros. Without memory the process ends.
+vec* result_or_new(vec* result, std::size_t n, bool is_complex);
+/// The same with the entries of x. A complex vector does not fit into a real one, which stays as it is.
+vec* copy_to(vec* result, const vec& x);
+
 /// Row starts of 0, and no arrays for entries.
 smat* new_matrix(unsigned m, unsigned n, bool triangle, bool is_complex);
 /// Room for nnz entries, with row starts of 0; parts: doubles for each value, 0 for the structure alone.
@@ -59,21 +65,15 @@ smat* new_transposed(const smat& A);
 /// Ends the life of a matrix, if there is one.
 void release(smat* A);
 
-/// The result vector of a function: the caller's, or a new one with zeros. Without memory the process ends.
-inline vec* result_or_new(vec* result, std::size_t n, bool is_complex)
-{
-    return result ? result : or_end([&] { return new_vector(n, is_complex); });
-}
-
 /// The value of entry (i, j), also where its mirror image is stored; NULL: there is none.
 const double* find_value(const smat& A, unsigned i, unsigned j);
 
 /// Gives a record the contents of another one, which is released.
 void replace(smat* A, smat* by);
 
-inline Rows rows_of(const ZEMAVXTR_smat* mat)
+inline Rows rows_of(const ZEMAVXTR_smat& A)
 {
-    return {int(mat->m), reinterpret_cast<const int*>(mat->ia), reinterpret_cast<const int*>(mat->ja), 0};
+    return {int(A.m), reinterpret_cast<const int*>(A.ia), reinterpret_cast<const int*>(A.ja), 0};
 }
 
 } // namespace vx

@@ -60,6 +60,7 @@ vec* axpy(vec* dst, const vec* x, const vec* y, double alpha)
     dst = result_or_new(dst, x->n, x->is_complex);
     REQUIRE(y->n == x->n);
     REQUIRE(y->n == dst->n);
+    REQUIRE(x->is_complex == dst->is_complex);
     set_each(numbers(x), dst->v, [alpha](double a, double b) INLINED { return std::fma(alpha, a, b); }, x->v, y->v);
     return dst;
 }
@@ -141,10 +142,7 @@ EXPORT vec* vec_copy(vec* dst, vec* src)
 {
     REQUIRE(src != NULL);
     REQUIRE_KIND(src);
-    dst = result_or_new(dst, src->n, src->is_complex);
-    if (src->is_complex == dst->is_complex) std::copy_n(src->v, numbers(src), dst->v);
-    else if (dst->is_complex) std::copy_n(src->v, src->n, complex(dst));
-    return dst;
+    return copy_to(dst, *src);
 }
 
 EXPORT vec* vec_copy_from(vec* dst, const double* array)
@@ -319,6 +317,7 @@ EXPORT vec* vec_add(vec* dst, vec* v1, vec* v2)
     REQUIRE_KIND(v1);
     dst = result_or_new(dst, v1->n, v1->is_complex);
     REQUIRE(dst->n == v2->n);
+    REQUIRE(dst->is_complex == v2->is_complex);
     set_each(numbers(v1), dst->v, [](double x, double y) INLINED { return x + y; }, v1->v, v2->v);
     return dst;
 }
@@ -330,6 +329,7 @@ EXPORT vec* vec_sub(vec* dst, vec* v1, vec* v2)
     REQUIRE_KIND(v1);
     dst = result_or_new(dst, v1->n, v1->is_complex);
     REQUIRE(dst->n == v2->n);
+    REQUIRE(dst->is_complex == v2->is_complex);
     set_each(numbers(v1), dst->v, [](double x, double y) INLINED { return x - y; }, v1->v, v2->v);
     return dst;
 }
@@ -362,6 +362,7 @@ EXPORT vec* vec_axpby(vec* dst, vec* x, vec* y, double alpha, double beta)
     REQUIRE(y->n == x->n);
     REQUIRE(y->n == dst->n);
     REQUIRE(x->is_complex == y->is_complex);
+    REQUIRE(x->is_complex == dst->is_complex);
     set_each(numbers(x), dst->v, [=](double a, double b) INLINED { return std::fma(alpha, a, beta * b); }, x->v, y->v);
     return dst;
 }
@@ -376,6 +377,7 @@ EXPORT vec* vec_axpby_cpx(vec* dst, vec* x, vec* y, double alpha_re, double alph
     REQUIRE(y->n == x->n);
     REQUIRE(y->n == dst->n);
     REQUIRE(x->is_complex == y->is_complex);
+    REQUIRE(x->is_complex == dst->is_complex);
     const Complex alpha(alpha_re, alpha_im);
     set_each(x->n, complex(dst), [=](Complex a, Complex b) INLINED { return alpha * a + beta * b; }, complex(x), complex(y));
     return dst;
