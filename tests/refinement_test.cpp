@@ -7,6 +7,7 @@
 
 #include "support/near.h"
 #include "support/solver.h"
+#include "vextral.h"
 
 namespace vx::test {
 namespace {
@@ -118,6 +119,66 @@ TEST(Refinement, StartsWhenPivotsGrow)
     }
 }
 
+/// Pivots that are large enough to stay may still cost digits: of other entries, of small equations, of small right-hand sides.
+TEST(Refinement, LooksAtEachEquationOfEachRightHandSide)
+{
+    const auto p = [](int type, int n, std::vector<int> ia, std::vector<int> ja, Vector a) { return Problem{type, n, std::move(ia), std::move(ja), std::move(a)}; };
+    const Problem uneven = p(-2, 6, {1, 6, 10, 12, 13, 15, 16}, {1, 3, 4, 5, 6, 2, 3, 4, 5, 3, 6, 4, 5, 6, 6},
+                             {1, 0, 12000, 1, 600000, 0, 1, -0.005, 1, 1, 1, -3e-10, 0, 0, 1000});
+    const Problem matched = p(11, 4, {1, 4, 6, 8, 10}, {2, 3, 4, 1, 2, 1, 3, 1, 4}, {1, 1, 1, 0, 1, -0.825145, 0, 0.742844, -1e-12});
+    const Problem pair = p(-2, 3, {1, 3, 4, 5}, {1, 2, 2, 3}, {3.3e-8, 1, 3.3e-8, 1});
+    const Problem steep = p(2, 4, {1, 5, 8, 10, 11}, {1, 2, 3, 4, 2, 3, 4, 3, 4, 4},
+                            {2876807874945.7, 3249825.9, -0.02297, -1091848.1, 80, 1.4e-8, 5.8, 3.95e-16, 1.4e-9, 1.6977377});
+    struct { const char* name; Problem matrix; Vector x; } const cases[] = {
+        {"small equations", uneven, {0.1, -0.2, 0, 7, -1, 1e-3}},
+        {"matched", matched, {0.3, -1, 0.7, 0.1}}, {"small beside large right-hand side", pair, {0.6, 0.3, 0, 0, 0, 1e12}},
+        {"right from the start", steep, {-0.55, 0.1, 0.3, 0.2}},
+    };
+    for (const auto& c : cases)
+        for (const int steps : {0, 1, 5}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", iparm(8) = " << steps);
+            Solver s(c.matrix.type);
+            s.iparm(8) = steps;
+            Problem matrix = c.matrix;
+            Vector b = matrix.times(c.x), x;
+            ASSERT_EQ(s.call(13, matrix, b, x), 0);
+            EXPECT_EQ(s.iparm(14), 0);
+            EXPECT_LT(backward_error(matrix, x, b), 1e-12);
+        }
+}
+
+TEST(Refinement, KeepsTinyRightHandSidesInSinglePrecision)
+{
+    Solver s(-2);
+    s.iparm(29) = 1;
+    Problem p = dense(-2, 3, {4, -1, 0, -1, 4, -1, 0, -1, 4});
+    Vector b{1e-60, 1e-60, 1e-60, 1e50, 0, 0}, x;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_LT(backward_error(p, x, b), 1e-6);
+}
+
+TEST(Refinement, SolvesInPlace)
+{
+    struct { const char* name; int mode; Problem matrix; } const cases[] = {
+        {"plain", 0, dense(11, 3, {4, -1, 0, -1, 4, -1, 0, -1, 4})}, {"with an old factor", 121, cases[0].matrix},
+        {"permutation", 0, from_entries(11, 3, {{0, 1, 1}, {1, 2, 1}, {2, 0, 1}})},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Problem p = c.matrix;
+        const Vector b{1, 2, 3};
+        Vector x = b;
+        Solver s(11);
+        s.iparm(4) = c.mode;
+        const int one = 1, phase = 13, silent = 0;
+        int error = 0;
+        vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, p.a.data(), p.ia.data(), p.ja.data(), nullptr, &one, &s.iparm(1), &silent,
+                x.data(), x.data(), &error, &s.dparm(1));
+        ASSERT_EQ(error, 0);
+        EXPECT_LT(backward_error(p, x, b), 1e-15);
+    }
+}
+
 /// With the unit matrix as factor.
 TEST(Refinement, GoesOnWhileThereIsHope)
 {
@@ -146,7 +207,7 @@ struct OldFactor {
     Problem m, a;
     int mode;                   // iparm(4)
     Vector b, x;
-    int error, steps;           // iparm(20); 0: whatever is negative
+    int error, steps;           // iparm(20); -1: any
 };
 
 TEST(Refinement, IteratesWithAnOlderFactor)
@@ -158,6 +219,7 @@ TEST(Refinement, IteratesWithAnOlderFactor)
         {"conjugate gradients squared", dense(11, 3, diagonal), dense(11, 3, matrix), -101, b, x, 0, 3},
         {"conjugate gradients", dense(-2, 3, diagonal), dense(-2, 3, matrix), -102, b, x, 0, 4},
         {"no curvature", dense(-2, 2, unit), dense(-2, 2, {4, 0, 0, -1}), -62, {-1, 3}, {}, -4, 0},
+        {"values grew", dense(11, 3, diagonal), dense(11, 3, {4e8, 1e8, 0, 1e8, 3e8, 1e8, 0, 1e8, 5e8}), -121, {0, 0, 0, 1e8, 2e8, 3e8}, x, 0, -1},
         {"nothing left to go on with", dense(13, 2, unit), dense(13, 2, {0, 1, -i, 1}), -61, {1, 0, 0, 0}, {}, -4, 0},
     };
     for (const OldFactor& c : cases) {
@@ -175,6 +237,7 @@ TEST(Refinement, IteratesWithAnOlderFactor)
             continue;
         }
         expect_near(solution, c.x);
+        if (c.steps < 0) continue;
         EXPECT_EQ(s.iparm(20), c.steps);
         s.iparm(4) = 0;
         ASSERT_EQ(s.call(33, a, right, solution), 0);

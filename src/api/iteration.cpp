@@ -7,6 +7,7 @@
 
 #include "api/options.h"
 #include "base/timer.h"
+#include "base/vector.h"
 #include "krylov/old_factor.h"
 #include "sparse/product.h"
 
@@ -48,14 +49,30 @@ bool solve_by_iteration(const Request& r, const IterationMode& mode, const Analy
 {
     const SolveOptions options = solve_options(r, analysis.plan);
     const auto solve = [&](const double* in, double* out) { vx::solve(analysis, *slot.factor, options, r.columns, in, out); };
+    const RightSides b(r.values(), r.b, r.x);
     const double start = wall_seconds();
-    solve(r.b, r.x);
+    solve(b, r.x);
     KrylovOptions krylov = krylov_options(mode, std::abs(r.iparm(4)) % 10, slot.seconds, wall_seconds() - start);
     krylov.trace = r.messages != 0;
 
     Product product(r.matrix(), options.transposed, options.threads);
     const auto multiply = [&](const double* in, double* out) { product.multiply(r.columns, in, out); };
-    const KrylovResult result = iterate(krylov, is_complex(analysis.plan.type), r.n, r.columns, multiply, solve, r.b, r.x);
+    KrylovResult result;
+    std::vector<Fit> fits(r.columns);
+    const double bound = 10 * mode.tolerance;
+    const auto fails = [=](const Fit& fit) { return !(fit.backward <= bound || fit.residual <= bound * fit.right_side); };
+    for (int round = 1;; ++round) {
+        const KrylovResult next = iterate(krylov, is_complex(analysis.plan.type), r.n, r.columns, multiply, solve, b, r.x);
+        result = {next.status, result.steps + next.steps};
+        if (result.status != 0) break;
+        // Corrections are small beside the first solution, but that may have been much too large.
+        product.compare(r.columns, r.x, b, fits.data());
+        if (std::ranges::none_of(fits, fails)) break;
+        if (round == 3) {
+            result.status = -3;
+            break;
+        }
+    }
 
     r.iparm(20) = result.report();
     std::atomic_ref(slot.steps).store(result.status == 0 ? krylov.steps : 0, std::memory_order_relaxed);

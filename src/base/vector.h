@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "base/buffer.h"
 #include "base/field.h"
 #include "base/threads.h"
 
@@ -57,6 +58,20 @@ template <class T> void copy(std::int64_t n, const T* from, T* to)
 {
     for_each_index(n, [=](std::int64_t i) { to[i] = from[i]; });
 }
+
+/// Right-hand sides that stay readable when solutions take their place.
+class RightSides {
+public:
+    RightSides(std::int64_t size, const double* b, const double* x) : kept_(b == x ? size : 0), b_(b == x ? kept_.data() : b)
+    {
+        if (b == x) copy(size, b, kept_.data());
+    }
+    operator const double*() const { return b_; }
+
+private:
+    Buffer<double> kept_;
+    const double* b_;
+};
 
 /// Σ x·y; complex values are not conjugated.
 template <class T> T dot(std::int64_t n, const T* x, const T* y)

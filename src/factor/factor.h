@@ -23,7 +23,6 @@ struct FactorOptions {
 /// What a factorization reports about the matrix.
 struct Summary {
     int perturbed = 0;              // pivots that were replaced
-    bool doubtful = false;          // pivots outgrew the matrix: small ones before them may have cost digits
     int positive = 0, negative = 0; // real symmetric types only
     double log_determinant = 0;     // of the modulus, for the caller's own matrix
     double phase = 0;               // of the determinant, complex types
@@ -46,7 +45,7 @@ struct Factor {
     std::vector<int> column_pivot;          // general types: columns are interchanged too
     std::vector<int> perturbed;             // by supernode
     std::shared_ptr<const Scaling> scaling; // the one that was applied; null: none
-    std::uint64_t matrix = 0;               // the fingerprint of its values; for doubtful factors only
+    std::uint64_t matrix = 0;               // the fingerprint of its values
 
     Buffer<std::byte> lower, upper;         // values in the factor's own precision, laid out by the Analysis
 
@@ -99,9 +98,6 @@ void factorize(const Job& job, Factor& factor);
 
 /// The largest modulus beside the diagonal, which tells how small a pivot may be.
 double largest_off_diagonal(const Matrix& matrix);
-
-/// The modulus of the largest real or imaginary part.
-double largest_part(const Matrix& matrix);
 
 /// Tells matrices of the same pattern apart by their values.
 std::uint64_t fingerprint(const Matrix& matrix);

@@ -89,19 +89,20 @@ double largest_off_diagonal(const Matrix& matrix)
     return largest;
 }
 
-double largest_part(const Matrix& matrix)
-{
-    double largest = 0;
-    const std::int64_t parts = matrix.rows.entries() * std::int64_t(is_complex(matrix.type) ? 2 : 1);
-    for (std::int64_t k = 0; k < parts; ++k) largest = std::max(largest, std::abs(matrix.values[k]));
-    return largest;
-}
-
 std::uint64_t fingerprint(const Matrix& matrix)
 {
-    std::uint64_t print = 0;
+    constexpr int lanes = 16;           // one would wait for each multiplication
+    std::uint64_t prints[lanes] = {};
+    const auto add = [&](int lane, double value) {
+        prints[lane] = (prints[lane] ^ std::bit_cast<std::uint64_t>(value)) * 0x9e3779b97f4a7c15;
+    };
     const std::int64_t parts = matrix.rows.entries() * std::int64_t(is_complex(matrix.type) ? 2 : 1);
-    for (std::int64_t k = 0; k < parts; ++k) print = (print ^ std::bit_cast<std::uint64_t>(matrix.values[k])) * 0x9e3779b97f4a7c15;
+    std::int64_t k = 0;
+    for (; k + lanes <= parts; k += lanes)
+        for (int lane = 0; lane < lanes; ++lane) add(lane, matrix.values[k + lane]);
+    for (; k < parts; ++k) add(0, matrix.values[k]);
+    std::uint64_t print = 0;
+    for (const std::uint64_t p : prints) print = (print ^ p) * 0x9e3779b97f4a7c15;
     return print;
 }
 
@@ -127,8 +128,8 @@ void factorize(const Job& job, Factor& factor)
         });
         allocating(Area::work, [&] { Engine<Family>(job, factor, family, active).run(team_size(job.threads)); });
     });
-    factor.summary = summarize(a, factor, scaling || is_positive(type) ? 1 : largest_part(job.matrix));     // scaled entries are at most 1
-    if (factor.summary.doubtful) factor.matrix = fingerprint(job.matrix);
+    factor.summary = summarize(a, factor);
+    factor.matrix = fingerprint(job.matrix);
     factor.holds = Factor::Holds::factor;
 }
 

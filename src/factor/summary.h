@@ -4,7 +4,7 @@
 
 namespace vx {
 
-/// Inertia, determinant and counts of a finished factor, all of it, whichever supernodes were computed last. largest: entry of the matrix.
-Summary summarize(const Analysis& analysis, const Factor& factor, double largest);
+/// Inertia, determinant and counts of a finished factor, all of it, whichever supernodes were computed last.
+Summary summarize(const Analysis& analysis, const Factor& factor);
 
 } // namespace vx

@@ -6,6 +6,7 @@
 
 #include "base/field.h"
 #include "base/threads.h"
+#include "base/vector.h"
 #include "sparse/permutation.h"
 
 namespace vx {
@@ -113,8 +114,10 @@ DiagonalCheck check_diagonal(const Matrix& matrix)
 
 void solve_diagonal(const Matrix& matrix, bool transposed, int columns, const double* b, double* x)
 {
-    if (is_complex(matrix.type)) solve<Complex>(matrix, transposed, columns, b, x);
-    else solve<double>(matrix, transposed, columns, b, x);
+    const std::size_t size = std::size_t(matrix.rows.n) * columns * (is_complex(matrix.type) ? 2 : 1);
+    const RightSides kept(size, b, x);
+    if (is_complex(matrix.type)) solve<Complex>(matrix, transposed, columns, kept, x);
+    else solve<double>(matrix, transposed, columns, kept, x);
 }
 
 void invert_diagonal(const Matrix& matrix, double* values)

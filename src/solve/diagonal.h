@@ -21,7 +21,7 @@ bool has_diagonal_shape(const Matrix& matrix);
 /// diagonal with its columns interchanged.
 DiagonalCheck check_diagonal(const Matrix& matrix);
 
-/// x := A⁻¹ · b or A⁻ᵀ · b for a matrix that passed the check. b may be x when the columns are not interchanged.
+/// x := A⁻¹ · b or A⁻ᵀ · b for a matrix that passed the check. b may be x.
 void solve_diagonal(const Matrix& matrix, bool transposed, int columns, const double* b, double* x);
 
 /// Replaces the values of a matrix that passed the check by those of its inverse at the same places.

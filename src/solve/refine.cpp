@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <limits>
 
-#include "base/buffer.h"
 #include "base/text.h"
 #include "base/vector.h"
 #include "sparse/product.h"
@@ -25,8 +24,34 @@ bool wanted(const Factor& factor, const RefineOptions& refine)
     return refine.steps != 0 || refine.perturbed > 0 || factor.summary.perturbed > 0;
 }
 
-/// Whether digits may have been lost, and this is the matrix to find them with: callers may solve with the factor of an older one.
-bool can_repair(const Factor& factor, const Matrix& matrix) { return factor.summary.doubtful && fingerprint(matrix) == factor.matrix; }
+/// What x should come to. The precision of the factor sets the standard.
+class Standard {
+public:
+    explicit Standard(const Factor& factor)
+        : noise_(factor.options.single_precision ? 0x1p-24 : 0x1p-53), little_(std::min(1e8 * noise_, 0.01)),
+          replaced_(factor.summary.perturbed > 0) {}
+
+    /// Each equation is right but for rounding errors, and they are small beside b.
+    bool holds(const Fit& fit) const
+    {
+        return (fit.backward <= 1e4 * noise_ && left(fit) <= little_) || (fit.backward <= 8 * noise_ && !replaced_);
+    }
+    bool holds(const std::vector<Fit>& fits) const
+    {
+        return std::ranges::all_of(fits, [this](const Fit& fit) { return holds(fit); });
+    }
+    /// With replaced pivots x may grow until it explains b by nothing but its size.
+    bool is_useless(const Fit& fit) const
+    {
+        return !(fit.backward <= std::min(1e6 * noise_, 0.01) || left(fit) <= little_) || (replaced_ && left(fit) > 0.5);
+    }
+
+private:
+    static double left(const Fit& fit) { return ratio(fit.residual, fit.right_side); }
+
+    double noise_, little_;
+    bool replaced_;
+};
 
 /// All norms run over all columns at once.
 struct Step {
@@ -95,30 +120,45 @@ private:
     bool stagnates_ = false;
 };
 
-/// Keeps the solution with the smallest residual, in case that the corrections lead away from it.
+/// Keeps the best solution of each column, in case that corrections lead away from it.
 class Best {
 public:
-    explicit Best(std::int64_t size) : x_(size) {}
+    Best(std::int64_t length, int columns)
+        : length_(length), x_(length * columns), fits_(columns, {infinity, infinity}) {}
 
-    void see(const double* x, double residual)
+    /// Before x is changed.
+    void keep(const double* x, const std::vector<Fit>& fits)
     {
-        last_ = residual < residual_;
-        if (!last_) return;
-        residual_ = residual;
-        copy(std::int64_t(x_.size()), x, x_.data());
+        for (std::size_t k = 0; k < fits.size(); ++k) move_better(k, x, fits, x_.data(), fits_);
     }
-    /// The last correction counts as an improvement when the one before it was one.
-    void restore(double* x) const
+    void restore(double* x, std::vector<Fit>& fits) const
     {
-        if (!last_ && std::isfinite(residual_)) copy(std::int64_t(x_.size()), x_.data(), x);
+        for (std::size_t k = 0; k < fits.size(); ++k) move_better(k, x_.data(), fits_, x, fits);
     }
-
-    double residual() const { return residual_; }
+    /// Whether a column that was not right has come much closer.
+    bool is_surpassed(const Standard& standard, const std::vector<Fit>& fits) const
+    {
+        for (std::size_t k = 0; k < fits.size(); ++k)
+            if (!standard.holds(fits_[k]) && error(fits[k]) < error(fits_[k]) / 2) return true;
+        return false;
+    }
 
 private:
+    static constexpr double infinity = std::numeric_limits<double>::infinity();
+
+    /// Growing solutions make the first factor smaller, equations that hold rounding errors alone leave it at 1.
+    static double error(const Fit& fit) { return fit.backward * fit.residual; }
+
+    void move_better(std::size_t k, const double* from, const std::vector<Fit>& theirs, double* to, std::vector<Fit>& ours) const
+    {
+        if (!(error(theirs[k]) < error(ours[k]))) return;
+        ours[k] = theirs[k];
+        copy(length_, from + k * length_, to + k * length_);
+    }
+
+    std::int64_t length_;
     Buffer<double> x_;
-    double residual_ = std::numeric_limits<double>::infinity();
-    bool last_ = false;
+    std::vector<Fit> fits_;
 };
 
 } // namespace
@@ -129,36 +169,43 @@ bool gives_solutions(const Analysis& analysis, const SolveOptions& solve)
 }
 
 RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
-                           const RefineOptions& refine, int columns, const double* b, double* x)
+                           const RefineOptions& refine, int columns, const double* right_sides, double* x)
 {
-    constexpr double accurate = 1e-13, useless = 1e-8;
     RefineResult result;
-    const std::int64_t size = std::int64_t(analysis.n) * columns * (is_complex(matrix.type) ? 2 : 1);
-    const bool whole = gives_solutions(analysis, options), asked = wanted(factor, refine);
-    if (!whole || !is_there(matrix) || refine.steps == -99 || !(asked || can_repair(factor, matrix))) {
-        solve(analysis, factor, options, columns, b, x);
+    const std::int64_t length = std::int64_t(analysis.n) * (is_complex(matrix.type) ? 2 : 1), size = length * columns;
+    const bool whole = gives_solutions(analysis, options);
+    if (!whole || !is_there(matrix) || refine.steps == -99) {
+        solve(analysis, factor, options, columns, right_sides, x);
         result.diverged = whole && !is_finite(size, x);
         return result;
     }
-    Buffer<double> kept(b == x ? size : 0), r(size);
-    if (b == x) {
-        copy(size, b, kept.data());
-        b = kept.data();
-    }
+    const RightSides b(size, right_sides, x);
     solve(analysis, factor, options, columns, b, x);
 
-    const double right_side = std::sqrt(square_norm(size, b)), solution = square_norm(size, x);
+    const Standard standard(factor);
     Product product(matrix, options.transposed, options.threads);
-    RefineOptions limits = refine;
-    if (!asked) limits.steps = 10;                      // most need one
-    Progress progress(limits, right_side);
-    Best best(size);
+    std::vector<Fit> fits(columns);
+    bool asked = wanted(factor, refine);
+    if (!asked) {
+        product.compare(columns, x, b, fits.data());
+        if (standard.holds(fits)) return result;
+    }
+    const bool own = fingerprint(matrix) == factor.matrix;      // callers may solve with the factor of an older one
+    if (!asked && !own) {
+        result.diverged = !is_finite(size, x);
+        return result;
+    }
+
+    constexpr int most = 30;
+    Buffer<double> r(size);
+    product.residual(columns, x, b, r.data(), fits.data());
+    Best best(length, columns);
+    const double right_side = std::sqrt(square_norm<double>(size, b)), solution = square_norm(size, x);
+    Progress progress(refine, right_side);
     for (bool on = true; on;) {
-        product.residual(columns, x, b, r.data());
-        const double residual = std::sqrt(square_norm(size, r.data()));
-        if (!asked && residual <= accurate * right_side) return result;
         ++result.steps;
-        best.see(x, residual);
+        best.keep(x, fits);
+        const double residual = std::sqrt(square_norm(size, r.data()));
         solve(analysis, factor, options, columns, r.data(), r.data());
         const double correction = sum(size, [=, dx = r.data()](std::int64_t i) {
             x[i] += dx[i];
@@ -167,10 +214,13 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
         const Step step{result.steps, residual, right_side, correction, solution};
         result.residual = step.relative_residual();
         if (refine.trace) step.print();
-        on = progress.goes_on(step, result);
+        product.residual(columns, x, b, r.data(), fits.data());
+        asked = asked && progress.goes_on(step, result);
+        on = asked || (own && result.steps < most && !standard.holds(fits) && best.is_surpassed(standard, fits));
     }
-    best.restore(x);
-    if (!asked && best.residual() > useless * (right_side + largest_part(matrix) * std::sqrt(solution))) result.diverged = true;
+    if (own || !result.diverged) best.restore(x, fits);
+    const bool useless = std::ranges::any_of(fits, [&](const Fit& fit) { return standard.is_useless(fit); });
+    result.diverged = own ? useless : result.diverged && !standard.holds(fits);
     return result;
 }
 

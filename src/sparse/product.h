@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <vector>
 
@@ -12,13 +13,20 @@ namespace vx {
 struct RowPart {
     int first, end;
     int low, high;          // the rows they add to: low .. high-1
-    std::size_t sums;       // where the part's own sums begin
+    std::size_t sums = 0;   // where the part's own sums begin
+};
+
+/// How well a column of x solves its system.
+struct Fit {
+    double backward = 0;            // the largest |b - A·x| in relation to |b| + |A|·|x|, row by row; infinite for NaN
+    double residual = 0;            // the largest modulus of b - A·x
+    double right_side = 0;          // and of b
 };
 
 /// Multiplies with a sparse matrix on several threads. The results have the same bits for every number of threads.
 ///
 /// Full rows are gathered, each by one thread. Where entries add to other rows (triangles, transposed products), the rows are cut
-/// into a fixed number of parts with sums of their own, which are then added up in order. Made once for many products with the
+/// into parts, as their shape tells, with sums of their own, which are then added up in order. Made once for many products with the
 /// same matrix, whose values may change meanwhile; one object serves one thread at a time.
 class Product {
 public:
@@ -31,9 +39,17 @@ public:
     /// r := b - op(A) · x. r may be b.
     void residual(int columns, const double* x, const double* b, double* r) { apply(columns, x, b, r); }
 
+    /// The same, and how well each column fits, for hardly more time.
+    void residual(int columns, const double* x, const double* b, double* r, Fit* fits)
+    {
+        std::fill_n(fits, columns, Fit());
+        apply(columns, x, b, r, fits);
+    }
+    void compare(int columns, const double* x, const double* b, Fit* fits) { residual(columns, x, b, nullptr, fits); }
+
 private:
-    void apply(int columns, const double* x, const double* b, double* y);
-    template <class F> void apply_as(int columns, const double* x, const double* b, double* y);
+    void apply(int columns, const double* x, const double* b, double* y, Fit* fits = nullptr);
+    template <class F, bool measured> void apply_as(int columns, const double* x, const double* b, double* y, Fit* fits);
 
     Matrix matrix_;
     int threads_;

@@ -203,6 +203,32 @@ private:
     std::vector<char> stored_;
 };
 
+/// A small matrix of zeros, ones and powers of ten, whose equations and unknowns may differ in size, too. Nothing else is known.
+Problem rough_matrix(Script& script, int type, std::mt19937& random)
+{
+    const int n = 2 + script.below(9), filled = 1 + script.below(4), range = script.one_of({0, 4, 12});
+    const bool uneven = script.below(2), positive = type == 2 || type == 4;
+    Problem kind;
+    kind.type = type;
+    Vector size(n, 1);
+    if (uneven)
+        for (double& s : size) s = std::pow(10, 6 * real_number(random));
+    std::vector<Entry> entries;
+    for (int i = 0; i < n; ++i)
+        for (int j = i; j < n; ++j) {
+            if (i != j && int(random() % 4) >= filled) continue;
+            const auto value = [&] {
+                const double power = range > 0 && random() % 4 == 0 ? std::pow(10, range * real_number(random)) : 1;
+                const double x = random() % 3 == 0 ? real_number(random) : int(random() % 3) - 1;
+                return size[i] * size[j] * power * (kind.is_complex() && i != j ? Complex(x, int(random() % 3) - 1) : Complex(x));
+            };
+            const Complex v = i == j && positive ? 3. * n * std::pow(10, range) * size[i] * size[i] : value();
+            entries.push_back({i, j, v});
+            if (i != j) entries.push_back({j, i, kind.is_hermitian() ? std::conj(v) : kind.is_triangle() ? v : value()});
+        }
+    return from_entries(type, n, std::move(entries));
+}
+
 class Trial {
 public:
     Trial(Script& script, int type, int threads)
@@ -214,6 +240,10 @@ public:
     std::string run()
     {
         choose_parameters();
+        if (script_.below(3) == 0) {
+            compare_rough();
+            return wrong_ ? text_.str() : "";
+        }
         const bool matched = solver_.iparm(13) > 0 && (general() || type_ == -2 || type_ == -4 || type_ == 6);
         const bool pivoting = matched && (general() || solver_.iparm(21) == 1);
         const bool schur = script_.below(10) == 0;
@@ -322,6 +352,24 @@ private:
         const int error = solver_.call(13, matrix(), right, x);
         if (error != 0 || solver_.iparm(14) > 0) return;
         expect_below("no warning, residual", residual(matrix(), solver_.iparm(6) == 1 ? right : x, b, transposed()), single() ? 1e-4 : 1e-12);
+    }
+
+    /// Either each equation of each column is fulfilled, or there is a word of warning.
+    void compare_rough()
+    {
+        known_.matrix = rough_matrix(script_, type_, random_);
+        const int columns = 1 + script_.below(3), n = matrix().n;
+        text_ << ", rough, n " << n << ", columns " << columns;
+        Vector b = script_.below(2) ? random_solution(columns) : matrix().times(random_solution(columns), transposed()), right = b, x;
+        for (int c = 0; c < columns; ++c) {
+            const double size = std::pow(10, 9 * real_number(random_));
+            for (int i = 0; i < n * matrix().parts(); ++i) b[c * n * matrix().parts() + i] *= size;
+        }
+        right = b;
+        const int error = solver_.call(13, matrix(), right, x);
+        const bool looks = solver_.iparm(8) != -99 && !(solver_.iparm(34) == 1 && solver_.iparm(24) == 1 && solver_.iparm(25) == 1);
+        if (error != 0 || solver_.iparm(14) > 0 || !looks) return;
+        expect_below("an equation off by", backward_error(matrix(), solver_.iparm(6) == 1 ? right : x, b, transposed()), single() ? 1e-1 : 1e-9);
     }
 
     /// Whole solutions, by any way through the phases.

@@ -138,6 +138,34 @@ double residual(const Problem& p, const std::vector<double>& x, const std::vecto
     return largest;
 }
 
+namespace {
+
+/// Each number by its modulus.
+std::vector<double> moduli(std::vector<double> values, int parts)
+{
+    for (std::size_t i = 0; i < values.size(); i += parts) {
+        values[i] = parts == 2 ? std::hypot(values[i], values[i + 1]) : std::abs(values[i]);
+        if (parts == 2) values[i + 1] = 0;
+    }
+    return values;
+}
+
+} // namespace
+
+double backward_error(const Problem& p, const std::vector<double>& x, const std::vector<double>& b, bool transposed)
+{
+    Problem sizes = p;
+    sizes.a = moduli(p.a, p.parts());
+    const std::vector<double> y = p.times(x, transposed), terms = sizes.times(moduli(x, p.parts()), transposed), right = moduli(b, p.parts());
+    std::vector<double> r(b.size());
+    for (std::size_t i = 0; i < b.size(); ++i) r[i] = b[i] - y[i];
+    r = moduli(r, p.parts());
+    double largest = 0;
+    for (std::size_t i = 0; i < b.size(); i += p.parts())
+        if (const double error = r[i] == 0 ? 0 : r[i] / (terms[i] + right[i]); !(error <= largest)) largest = error;
+    return largest;
+}
+
 std::vector<double> random_vector(std::size_t count, unsigned seed)
 {
     std::mt19937 random(seed);

@@ -49,6 +49,9 @@ Problem random_grid(int type, int nx, int ny, int nz, double diagonal, unsigned 
 /// ‖b - op(A)·x‖ / (‖A‖·‖x‖ + ‖b‖) in the infinity norm, the largest over the right-hand sides.
 double residual(const Problem& problem, const std::vector<double>& x, const std::vector<double>& b, bool transposed = false);
 
+/// The largest |b - op(A)·x| / (|op(A)|·|x| + |b|) of all equations and right-hand sides.
+double backward_error(const Problem& problem, const std::vector<double>& x, const std::vector<double>& b, bool transposed = false);
+
 /// `count` reproducible random numbers in [-1, 1].
 std::vector<double> random_vector(std::size_t count, unsigned seed = 7);
 
