@@ -42,6 +42,15 @@ std::string describe(const Preset& preset)
     return text;
 }
 
+/// What a caller may not pass.
+std::string describe(const Allowed& allowed)
+{
+    const Allowed any;
+    if (allowed.low == any.low && allowed.high == any.high) return "";
+    if (allowed.low == any.low) return ". Refused above " + std::to_string(allowed.high);
+    return ". Refused outside " + std::to_string(allowed.low) + " to " + std::to_string(allowed.high);
+}
+
 std::string manual()
 {
     std::ostringstream out;
@@ -51,11 +60,11 @@ std::string manual()
            "where there are any. What the analysis or the factorization read holds until the next one, whatever later calls pass.\n\n"
            "| iparm | read by | meaning | default | automatic |\n|---|---|---|---|---|\n";
     for (const auto& p : integer_parameters())
-        out << "| " << p.number << " | " << name_of(p.reader) << " | " << p.text << " | "
-            << (p.initial.given ? describe(p.initial) : p.number == 3 ? "kept" : "0") << " | " << describe(p.automatic) << " |\n";
+        out << "| " << int(p.name) << " | " << name_of(p.reader) << " | " << p.text << describe(p.allowed) << " | "
+            << (p.initial.given ? describe(p.initial) : p.name == Parameter::threads ? "kept" : "0") << " | " << describe(p.automatic) << " |\n";
     out << "\n| dparm | read by | meaning | default with the iterative solver |\n|---|---|---|---|\n";
     for (const auto& p : real_parameters())
-        out << "| " << p.number << " | " << name_of(p.reader) << " | " << p.text << " | " << p.initial << " |\n";
+        out << "| " << int(p.name) << " | " << name_of(p.reader) << " | " << p.text << " | " << p.initial << " |\n";
     return out.str();
 }
 

@@ -61,6 +61,7 @@ TEST(Messages, EveryWrongArgumentHasItsNumber)
         {8, 11, [](Solver&, Problem& p) { p.ia.back() = 9; }, "[VEXTRAL] *** Input check: ia(neqns+1)_new 8 _old 0 are incompatible"},
         {10, 13, [](Solver& s, Problem&) { s.iparm(6) = 2; }, "[VEXTRAL] *** Input check: iparam(6) 2 (out of bounds)"},
         {11, 11, [](Solver& s, Problem&) { s.iparm(2) = 5; }, "[VEXTRAL] *** Input check: preprocessing 5 (out of bounds)"},
+        {11, 11, [](Solver& s, Problem&) { s.iparm(2) = 9, s.iparm(30) = 80; }, "[VEXTRAL] *** Input check: preprocessing 9 (out of bounds)"},
         {15, 11, [](Solver&, Problem& p) { p.type = 7; }, "[VEXTRAL] *** Input check: matrix_type_new 7 (out of bounds)"},
         {20, 21, [](Solver&, Problem&) {}, "*** wrong controlstep parameter ido 21"},
         {21, 11, [](Solver&, Problem& p) { p.ja[4] = 99; }, "[VEXTRAL] *** error vextral: row 2: "},

@@ -10,6 +10,7 @@
 #include "api/iteration.h"
 #include "api/numbering.h"
 #include "api/options.h"
+#include "api/outputs.h"
 #include "api/report.h"
 #include "api/request.h"
 #include "api/summary.h"
@@ -23,21 +24,18 @@ namespace vx {
 
 namespace {
 
-/// How allocations are told to callers.
-int kilobytes(std::size_t bytes) { return int(std::min<std::size_t>(bytes / 1024 + 1, std::numeric_limits<int>::max())); }
-
 /// A system with one entry in each row and column is solved at once, without the handle.
 bool is_diagonal(const Request& r)
 {
     const bool known = is_known(r.type) && r.takes_steps();
-    return known && r.n >= 0 && r.ia && r.ja && has_diagonal_shape(r.matrix()) && r.iparm(32) != 1;
+    return known && r.n >= 0 && r.ia && r.ja && has_diagonal_shape(r.matrix()) && r.iparm(Parameter::iterative_solver) != 1;
 }
 
 /// Single steps, partial solves and Schur blocks take a factor, whatever the matrix.
 bool wants_factor(const Request& r)
 {
-    const bool parts = r.iparm(1) == 1 && (r.iparm(31) > 0 || r.iparm(38) > 0);
-    return r.analyses() ? parts : r.solves() && r.iparm(26) != 0;
+    const bool parts = r.iparm(Parameter::own_values) == 1 && (r.iparm(Parameter::partial_solve) > 0 || r.iparm(Parameter::schur) > 0);
+    return r.analyses() ? parts : r.solves() && r.iparm(Parameter::solve_step) != 0;
 }
 
 /// For a diagonal matrix: the factor of another one does not count.
@@ -50,26 +48,31 @@ bool has_diagonal_factor(const Request& r)
 int solve_diagonal(const Request& r)
 {
     check_columns(r);
-    const bool transposed = r.iparm(12) > 0;
-    if (!transposed) r.iparm(12) = -1;
-    for (const int k : {15, 16, 17, 20}) r.iparm(k) = 0;
-    r.iparm(18) = r.n;
-    r.iparm(19) = r.n / 1000000;
-    if (r.phase == 11) return 0;
-
+    const bool transposed = r.iparm(Parameter::transposed) > 0;
+    if (!transposed) r.iparm(Parameter::transposed) = -1;
+    Outputs outputs;
+    outputs.memory.emplace();
+    outputs.factor_size = r.n;
+    outputs.operations = 1000.0 * r.n;
+    outputs.iteration = 0;
+    if (r.phase == 11) {
+        write(outputs, r);
+        return 0;
+    }
     const DiagonalCheck check = check_diagonal(r.matrix());
     if (!is_complex(MatrixType(r.type))) {
-        r.iparm(22) = check.positive;
-        r.iparm(23) = check.negative;
-        r.dparm(33) = check.log_determinant;
-    } else if (r.iparm(33) == 1) {
-        r.dparm(33) = check.log_determinant;
-        if (!is_hermitian(MatrixType(r.type))) r.dparm(32) = check.phase;
+        outputs.positive = check.positive;
+        outputs.negative = check.negative;
+        outputs.log_determinant = check.log_determinant;
+    } else if (r.iparm(Parameter::determinant) == 1) {
+        outputs.log_determinant = check.log_determinant;
+        if (!is_hermitian(MatrixType(r.type))) outputs.determinant_phase = check.phase;
     }
+    write(outputs, r);
     if (check.error != 0) return r.phase == 23 || r.phase == 33 ? int(ErrorClass::internal) : check.error;
     if (!r.solves()) return 0;
     solve_diagonal(r.matrix(), transposed, r.columns, r.b, r.x);
-    if (r.iparm(6) == 1) std::copy_n(r.x, r.values(), r.b);
+    if (r.iparm(Parameter::solution_in_b) == 1) std::copy_n(r.x, r.values(), r.b);
     return 0;
 }
 
@@ -99,6 +102,7 @@ public:
     explicit Call(const Request& request) : r_(request), handle_(handle_of(request.pt)) {}
 
     void run();
+    void write_outputs() const { write(out_, r_); }
     void print_summary() const;
 
 private:
@@ -109,15 +113,15 @@ private:
     void solve();
     void iterate(const IterationMode& mode, bool old_factor);
     std::shared_ptr<const Scaling> scaling() const;
-    void return_parts() const;
-    void return_size() const;
-    void return_memory() const;
-    void clear_memory() const { std::fill_n(&r_.iparm(15), 3, 0); }
-    void return_numbers() const;
+    void settle_parameters() const;
+    void return_size();
+    void return_memory();
+    void return_numbers();
     Slot& slot() const { return handle_->slots.at(r_.number); }
 
     Request r_;
     Handle* handle_;
+    Outputs out_;
     Times times_;
     double start_ = wall_seconds();
     int released_ = 0;
@@ -126,15 +130,14 @@ private:
 void Call::run()
 {
     if (r_.phase == 0) return release_factor();
-    if (r_.phase > 0 && r_.iparm(32) == 1) throw Failure(ErrorClass::internal, 0, "there is no iterative solver");
+    if (r_.phase > 0 && r_.iparm(Parameter::iterative_solver) == 1)
+        throw Failure(ErrorClass::internal, 0, "there is no iterative solver");
     if (r_.phase == -1 || r_.analyses()) release_all();
     if (r_.phase == -1) return;
-    if (r_.analyses() && r_.iparm(1) == 0) write_automatic_defaults(r_.type, r_.iparm);
+    if (r_.analyses() && r_.iparm(Parameter::own_values) == 0) write_automatic_defaults(r_.type, r_.iparm);
     if (r_.phase == 33 && handle_ && !handle_->has_factor(r_.number)) r_.phase = 23;
     check_input(r_, handle_);
-    return_parts();
-    if (r_.iparm(3) < 1) r_.iparm(3) = allowed_threads();
-
+    settle_parameters();
     if (r_.analyses()) analyse();
     if (r_.phase != 33) ++r_.pt[0];
     const IterationMode mode(r_);
@@ -152,7 +155,7 @@ void Call::release_all()
     if (!handle_) return;
     release(r_.pt);
     handle_ = nullptr;
-    clear_memory();
+    out_.memory.emplace();
 }
 
 void Call::release_factor()
@@ -162,7 +165,7 @@ void Call::release_factor()
         throw Failure(ErrorClass::input, 100,
                       "[VEXTRAL] *** error vextral: wrong matrix number, clean " + std::to_string(r_.number));
     if (handle_->slots.erase(r_.number) > 0) released_ = r_.number;
-    clear_memory();
+    out_.memory.emplace();
 }
 
 void Call::analyse()
@@ -175,8 +178,8 @@ void Call::analyse()
     handle->room = r_.factors;
     handle_ = handle.release();
     r_.pt[1] = reinterpret_cast<std::uintptr_t>(handle_);
+    out_.operations = handle_->analysis->operations;
     return_size();
-    r_.iparm(19) = int(std::min(handle_->analysis->operations * 1e-9, 2147483647.0));
     return_memory();
 }
 
@@ -185,10 +188,10 @@ void Call::factorize()
     const Analysis& analysis = *handle_->analysis;
     Slot& slot = handle_->slots[r_.number];
     if (!slot.factor || slot.factor.use_count() > 1) slot.factor = std::make_shared<Factor>();
-    r_.iparm(7) = r_.iparm(20) = 0;
-    r_.dparm(34) = 0;
+    out_.refinement_steps = out_.iteration = 0;
+    out_.residual = 0;
 
-    const bool returns_order = r_.iparm(40) > 0 && r_.perm;
+    const bool returns_order = r_.iparm(Parameter::pivot_order) > 0 && r_.perm;
     if (returns_order) write_from_1(analysis.perm, r_.perm);
 
     const double start = wall_seconds();
@@ -196,17 +199,17 @@ void Call::factorize()
                    .matrix = r_.matrix(),
                    .options = factor_options(r_),
                    .scaling = scaling(),
-                   .marks = r_.iparm(41) > 0 ? r_.ja + analysis.entries : nullptr,
-                   .threads = r_.iparm(3)},
+                   .marks = r_.iparm(Parameter::marked_changes) > 0 ? r_.ja + analysis.entries : nullptr,
+                   .threads = r_.iparm(Parameter::threads)},
                   *slot.factor);
-    if (is_singular(r_.matrix(), analysis, *slot.factor, r_.iparm(3))) {
+    if (is_singular(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads))) {
         slot.factor->holds = Factor::Holds::nothing;
         throw Failure(ErrorClass::numerical, -1, "the matrix is singular: rounding errors are all that is left of a pivot");
     }
     slot.seconds = times_.factorization = wall_seconds() - start;
     slot.steps = 4;
     return_size();
-    if (returns_order && r_.iparm(40) == 1 && r_.type == -2) interchange(analysis, *slot.factor, r_.perm);
+    if (returns_order && r_.iparm(Parameter::pivot_order) == 1 && r_.type == -2) interchange(analysis, *slot.factor, r_.perm);
 }
 
 void Call::solve()
@@ -216,9 +219,9 @@ void Call::solve()
         solve_refined(r_.matrix(), *handle_->analysis, *slot().factor, solve_options(r_, handle_->analysis->plan),
                       refine_options(r_), r_.columns, r_.b, r_.solution());
     times_.solve = wall_seconds() - start;
-    r_.iparm(7) = result.steps;
-    r_.iparm(20) = result.status;
-    r_.dparm(34) = result.residual;
+    out_.refinement_steps = result.steps;
+    out_.iteration = result.status;
+    out_.residual = result.residual;
     if (result.diverged) throw Failure(ErrorClass::numerical, -112);
 }
 
@@ -226,22 +229,23 @@ void Call::solve()
 void Call::iterate(const IterationMode& mode, bool old_factor)
 {
     const double start = wall_seconds();
-    bool solved = solve_by_iteration(r_, mode, *handle_->analysis, slot());
-    if (!solved && old_factor && !mode.patient && r_.phase != 33) {
+    KrylovResult result = solve_by_iteration(r_, mode, *handle_->analysis, slot());
+    if (result.status != 0 && old_factor && !mode.patient && r_.phase != 33) {
         factorize();
         return_numbers();
-        solved = solve_by_iteration(r_, mode, *handle_->analysis, slot());
+        result = solve_by_iteration(r_, mode, *handle_->analysis, slot());
     }
     times_.iteration = wall_seconds() - start;
-    r_.iparm(7) = 0;
-    r_.dparm(34) = 0;
-    if (!solved) throw Failure(ErrorClass::numerical, -3);
+    out_.iteration = result.report();
+    out_.refinement_steps = 0;
+    out_.residual = 0;
+    if (result.status != 0) throw Failure(ErrorClass::numerical, -3);
 }
 
 std::shared_ptr<const Scaling> Call::scaling() const
 {
     const Analysis& analysis = *handle_->analysis;
-    const bool anew = r_.phase / 10 == 2 && (r_.iparm(21) == 2 || r_.iparm(21) == 3);
+    const bool anew = r_.phase / 10 == 2 && (r_.iparm(Parameter::pivoting) == 2 || r_.iparm(Parameter::pivoting) == 3);
     if (!anew) return analysis.scaling;
     if (r_.type != 11 && r_.type != -2) {
         print_line("System error in VEXTRAL ");
@@ -255,43 +259,40 @@ std::shared_ptr<const Scaling> Call::scaling() const
     return scaling;
 }
 
-/// How a factorization in parts is told.
-void Call::return_parts() const
+/// Writes back what a call makes of the threads and of a factorization in parts.
+void Call::settle_parameters() const
 {
-    int &kind = r_.iparm(51), &parts = r_.iparm(52);
-    if (r_.iparm(1) == 1 && r_.iparm(3) == 1 && parts == 1) kind = 0;
-    else if (r_.iparm(1) == 1 && kind == 1) kind = 2;
+    int &kind = r_.iparm(Parameter::in_parts), &parts = r_.iparm(Parameter::parts);
+    if (r_.iparm(Parameter::own_values) == 1 && r_.iparm(Parameter::threads) == 1 && parts == 1) kind = 0;
+    else if (r_.iparm(Parameter::own_values) == 1 && kind == 1) kind = 2;
     if (kind == 0) parts = 1;
+    if (r_.iparm(Parameter::threads) < 1) r_.iparm(Parameter::threads) = allowed_threads();
 }
 
-void Call::return_size() const
+void Call::return_size()
 {
-    const std::int64_t values = handle_->analysis->fill_in();
-    if (r_.iparm(18) >= 0) return;
-    r_.iparm(18) = values <= std::numeric_limits<int>::max() ? int(values) : -int((values + 1000) / 1000);
+    if (r_.iparm(Parameter::factor_size) < 0) out_.factor_size = handle_->analysis->fill_in();
 }
 
-void Call::return_numbers() const
+void Call::return_numbers()
 {
     const Summary& summary = slot().factor->summary;
-    if (r_.phase != 33 || r_.iparm(14) <= 0) r_.iparm(14) = summary.perturbed;
-    r_.iparm(22) = summary.positive;
-    r_.iparm(23) = summary.negative;
-    r_.iparm(39) = int(std::min<std::int64_t>(summary.schur_entries, std::numeric_limits<int>::max()));
-    if (r_.iparm(33) != 1) return;
-    r_.dparm(33) = summary.log_determinant;
-    if (r_.type == 3 || r_.type == 6 || r_.type == 13) r_.dparm(32) = summary.phase;
+    if (r_.phase != 33 || r_.iparm(Parameter::perturbed) <= 0) out_.perturbed = summary.perturbed;
+    out_.positive = summary.positive;
+    out_.negative = summary.negative;
+    out_.schur_size = summary.schur_entries;
+    if (r_.iparm(Parameter::determinant) != 1) return;
+    out_.log_determinant = summary.log_determinant;
+    if (r_.type == 3 || r_.type == 6 || r_.type == 13) out_.determinant_phase = summary.phase;
 }
 
-void Call::return_memory() const
+void Call::return_memory()
 {
     const Analysis& analysis = *handle_->analysis;
     const FactorOptions options = handle_->has_factor(r_.number) ? slot().factor->options : factor_options(r_);
-    const bool refined = r_.solves() && r_.iparm(7) > 0 && r_.iparm(9) >= 0;
-    r_.iparm(15) = kilobytes(analysis.peak_bytes);
-    r_.iparm(16) = kilobytes(analysis.bytes());
-    r_.iparm(17) = kilobytes(factor_bytes(analysis, MatrixType(r_.type), options)) +
-                   (refined ? kilobytes(2 * r_.values() * sizeof(double)) : 0);
+    const bool refined = r_.solves() && out_.refinement_steps > 0 && r_.iparm(Parameter::keep_estimate) >= 0;
+    const std::size_t refinement = refined ? 2 * r_.values() * sizeof(double) : 0;
+    out_.memory = {analysis.peak_bytes, analysis.bytes(), factor_bytes(analysis, MatrixType(r_.type), options) + refinement};
 }
 
 void Call::print_summary() const
@@ -304,6 +305,18 @@ void Call::print_summary() const
     times.total = wall_seconds() - start_;
     vx::print_summary(r_, *handle_, times);
 }
+
+/// Writes what a call returns at its end, whatever that is.
+class OutputsAtTheEnd {
+public:
+    explicit OutputsAtTheEnd(const Call& call) : call_(call) {}
+    ~OutputsAtTheEnd() { call_.write_outputs(); }
+    OutputsAtTheEnd(const OutputsAtTheEnd&) = delete;
+    OutputsAtTheEnd& operator=(const OutputsAtTheEnd&) = delete;
+
+private:
+    const Call& call_;
+};
 
 /// Runs work, which returns the caller's error word. Failures are reported and become one.
 template <class Work> int guarded(const Request& request, Work&& work) noexcept
@@ -323,11 +336,12 @@ int carry_out(const Request& request)
 {
     Call call(request);
     const int error = guarded(request, [&] {
+        const OutputsAtTheEnd outputs(call);
         call.run();
         return 0;
     });
     if (error != int(ErrorClass::input)) call.print_summary();
-    if (request.solves() && request.iparm(32) != 1) dump_solution(request);
+    if (request.solves() && request.iparm(Parameter::iterative_solver) != 1) dump_solution(request);
     return error;
 }
 
@@ -337,7 +351,7 @@ int run(const Request& request) noexcept
 {
     if (request.phase == -3) return 720000;
     if (request.phase == -2) {
-        request.iparm(1) = 23;
+        request.iparm(Parameter::own_values) = 23;
         return 18;
     }
     return guarded(request, [&] {

@@ -56,7 +56,7 @@ bool is_readable(const Request& r) { return r.n > 0 && r.ia && r.ja && r.ia[0] =
 bool has_values(const Request& r) { return std::abs(r.phase % 10) >= 2 && r.a; }
 
 /// Partial solves may come with shorter ones.
-bool has_whole_vectors(const Request& r) { return r.iparm(31) != 2; }
+bool has_whole_vectors(const Request& r) { return r.iparm(Parameter::partial_solve) != 2; }
 
 void write_value(std::FILE* file, bool complex, const double* values, int k, const char* end = "\n")
 {

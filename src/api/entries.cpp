@@ -27,7 +27,7 @@ EXPORT void vextralinit(void* pt, const int* mtype, const int* solver, int* ipar
 {
     std::fill_n(static_cast<std::uintptr_t*>(pt), 64, 0);
     vx::write_defaults(*mtype, *solver == 1, {iparm}, {dparm});
-    if (iparm[31] == 1) vextralloginit_c_();
+    if (vx::Iparm{iparm}(vx::Parameter::iterative_solver) == 1) vextralloginit_c_();
     *error = 0;
 }
 

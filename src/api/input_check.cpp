@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "api/options.h"
 #include "base/error.h"
 
 namespace vx {
@@ -22,9 +23,10 @@ bool same_structure(int type, MatrixType stored) { return type == int(stored) ||
 void check_parameters(const Request& r)
 {
     check_columns(r);
-    refuse_if(r.iparm(6) != 0 && r.iparm(6) != 1, 10, "[VEXTRAL] *** Input check: iparam(6) %d (out of bounds)", r.iparm(6));
-    refuse_if(r.iparm(30) == 0 && (r.iparm(2) < 0 || r.iparm(2) > 4), 11,
-              "[VEXTRAL] *** Input check: preprocessing %d (out of bounds)", r.iparm(2));
+    const int place = r.iparm(Parameter::solution_in_b), ordering = r.iparm(Parameter::ordering);
+    refuse_if(!is_allowed(Parameter::solution_in_b, place), 10, "[VEXTRAL] *** Input check: iparam(6) %d (out of bounds)", place);
+    refuse_if(!is_allowed(Parameter::ordering, ordering) && r.iparm(Parameter::supernode_width) != 1, 11,
+              "[VEXTRAL] *** Input check: preprocessing %d (out of bounds)", ordering);
 }
 
 } // namespace

@@ -58,10 +58,10 @@ int invert(const Request& r)
     if (!is_known(r.type) || !has_inverse(type)) return 0;
 
     const double start = wall_seconds();
-    const int kept = r.iparm(36), threads = std::max(1, r.iparm(3));
+    const int kept = r.iparm(Parameter::keep_factor), threads = std::max(1, r.iparm(Parameter::threads));
     Slot& slot = slot_to_invert(r);
     std::optional<WholeMatrix> whole;
-    if (r.iparm(37) == 1 && is_symmetric(type)) whole.emplace(rows, is_complex(type));
+    if (r.iparm(Parameter::both_triangles) == 1 && is_symmetric(type)) whole.emplace(rows, is_complex(type));
     if (kept >= 0 && kept <= 2) {
         const Analysis& analysis = *handle_of(r.pt)->analysis;
         try {

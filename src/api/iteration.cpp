@@ -8,7 +8,6 @@
 #include "api/options.h"
 #include "base/timer.h"
 #include "base/vector.h"
-#include "krylov/old_factor.h"
 #include "sparse/product.h"
 
 namespace vx {
@@ -32,27 +31,28 @@ KrylovOptions krylov_options(const IterationMode& mode, int kind, double factori
 
 IterationMode::IterationMode(const Request& request)
 {
-    const int value = request.iparm(4), digits = std::abs(value) / 10;
-    const int kind = request.iparm(1) == 1 ? std::abs(value) % 10 : std::abs(value);
+    const int value = request.iparm(Parameter::old_factor), digits = std::abs(value) / 10;
+    const int kind = request.iparm(Parameter::own_values) == 1 ? std::abs(value) % 10 : std::abs(value);
     wanted = kind != 0;
     conjugate_gradients = kind == 2;
     patient = value < 0;
-    if (request.iparm(1) == 1 && digits != 0) tolerance = std::pow(10.0, -digits);
+    if (request.iparm(Parameter::own_values) == 1 && digits != 0) tolerance = std::pow(10.0, -digits);
 }
 
 bool IterationMode::keeps_factor(const Request& request, const Slot& slot) const
 {
-    return wanted && request.phase / 10 == 2 && request.iparm(20) >= 0 && slot.steps > (patient ? 0 : 4);
+    return wanted && request.phase / 10 == 2 && request.iparm(Parameter::iteration) >= 0 && slot.steps > (patient ? 0 : 4);
 }
 
-bool solve_by_iteration(const Request& r, const IterationMode& mode, const Analysis& analysis, Slot& slot)
+KrylovResult solve_by_iteration(const Request& r, const IterationMode& mode, const Analysis& analysis, Slot& slot)
 {
     const SolveOptions options = solve_options(r, analysis.plan);
     const auto solve = [&](const double* in, double* out) { vx::solve(analysis, *slot.factor, options, r.columns, in, out); };
     const RightSides b(r.values(), r.b, r.x);
     const double start = wall_seconds();
     solve(b, r.x);
-    KrylovOptions krylov = krylov_options(mode, std::abs(r.iparm(4)) % 10, slot.seconds, wall_seconds() - start);
+    const int kind = std::abs(r.iparm(Parameter::old_factor)) % 10;
+    KrylovOptions krylov = krylov_options(mode, kind, slot.seconds, wall_seconds() - start);
     krylov.trace = r.messages != 0;
 
     Product product(r.matrix(), options.transposed, options.threads);
@@ -74,10 +74,9 @@ bool solve_by_iteration(const Request& r, const IterationMode& mode, const Analy
         }
     }
 
-    r.iparm(20) = result.report();
     std::atomic_ref(slot.steps).store(result.status == 0 ? krylov.steps : 0, std::memory_order_relaxed);
-    if (result.status == 0 && r.iparm(6) == 1) std::copy_n(r.x, r.values(), r.b);
-    return result.status == 0;
+    if (result.status == 0 && r.iparm(Parameter::solution_in_b) == 1) std::copy_n(r.x, r.values(), r.b);
+    return result;
 }
 
 } // namespace vx

@@ -2,6 +2,7 @@
 
 #include "api/handle.h"
 #include "api/request.h"
+#include "krylov/old_factor.h"
 
 namespace vx {
 
@@ -18,7 +19,7 @@ struct IterationMode {
     double tolerance = 1e-12;
 };
 
-/// Solves by iteration; iparm(20) tells how it went. False: no success, and the next call that can factorizes.
-bool solve_by_iteration(const Request& request, const IterationMode& mode, const Analysis& analysis, Slot& slot);
+/// Solves by iteration. Without success the next call that can factorizes.
+KrylovResult solve_by_iteration(const Request& request, const IterationMode& mode, const Analysis& analysis, Slot& slot);
 
 } // namespace vx

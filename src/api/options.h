@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <limits>
 #include <span>
 
 #include "api/request.h"
@@ -26,28 +27,35 @@ struct Preset {
     std::array<int, 9> value{};
 };
 
+/// The values that an entry may have; calls with others are refused.
+struct Allowed { int low = std::numeric_limits<int>::min(), high = std::numeric_limits<int>::max(); };
+
 /// An entry of iparm as the manual explains it.
-struct IntegerParameter {
-    int number;
+struct IntegerRow {
+    Parameter name;
     Reader reader;      // nobody: the library only writes it
     Preset initial;     // written by vextralinit; none: 0
     Preset automatic;   // written by every analysis that finds iparm(1) = 0; none: the caller's value stays
     const char* text;
+    Allowed allowed = {};
 };
 
-struct RealParameter {
-    int number;
+struct RealRow {
+    RealParameter name;
     Reader reader;
     const char* text;
     double initial;     // written by vextralinit for the iterative solver
 };
 
-std::span<const IntegerParameter> integer_parameters();
-std::span<const RealParameter> real_parameters();
+std::span<const IntegerRow> integer_parameters();
+std::span<const RealRow> real_parameters();
+
+/// Whether the table allows such a value.
+bool is_allowed(Parameter name, int value);
 
 /// The defaults for a type of matrix, which may be unknown. iparm(3), the number of threads, stays.
-void write_defaults(int type, bool iterative, Parameters<int> iparm, Parameters<double> dparm);
-void write_automatic_defaults(int type, Parameters<int> iparm);
+void write_defaults(int type, bool iterative, Iparm iparm, Dparm dparm);
+void write_automatic_defaults(int type, Iparm iparm);
 
 // What the parameters of one call say to the layers below.
 Plan plan_of(const Request& request);

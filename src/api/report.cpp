@@ -41,11 +41,12 @@ const char* name_of(Area area)
 
 std::string explain_memory(const Request& r, const Failure& failure)
 {
+    const int peak = r.iparm(Parameter::peak_memory), kept = r.iparm(Parameter::kept_memory);
     std::string text = std::string("*** error vextral (memory allocation) ") + name_of(Area(failure.detail / -100));
     if (failure.bytes > 0)
         text += ", size to allocate: " + std::to_string(failure.bytes) + " bytes\ntotal memory wanted here: " +
-                std::to_string(failure.bytes / 1024 + 1 + r.iparm(16)) + " kbyte";
-    return text + "\nsymbolic (max): " + std::to_string(r.iparm(15)) + " symbolic (permanent): " + std::to_string(r.iparm(16)) +
+                std::to_string(failure.bytes / 1024 + 1 + kept) + " kbyte";
+    return text + "\nsymbolic (max): " + std::to_string(peak) + " symbolic (permanent): " + std::to_string(kept) +
            " real(incl. 1 factor):";
 }
 
@@ -55,8 +56,8 @@ std::string explain_numerical(const Request& r, const Failure& failure)
         return "[VEXTRAL] *** error vextral: iterative refinement contraction rate greater 0.9,\n" +
                explain_numerical(r, {failure.kind, 0});
     if (*failure.what() && failure.detail != -1) return "";     // it had nothing to do with pivots
-    if (failure.detail == -3 || r.iparm(20) < 0)
-        return "[VEXTRAL] *** error vextral: cgs error iparam(20) " + std::to_string(r.iparm(20));
+    if (failure.detail == -3 || r.iparm(Parameter::iteration) < 0)
+        return "[VEXTRAL] *** error vextral: cgs error iparam(20) " + std::to_string(r.iparm(Parameter::iteration));
     if (is_positive(MatrixType(r.type))) return "[VEXTRAL] *** error vextral: zero or neg. pivot, A not spd";
     return "[VEXTRAL] *** error vextral: zero pivot";
 }

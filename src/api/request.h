@@ -3,15 +3,10 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "api/parameters.h"
 #include "sparse/rows.h"
 
 namespace vx {
-
-/// Parameters by the numbers that callers know: the first one is 1.
-template <class T> struct Parameters {
-    T* first;
-    T& operator()(int number) const { return first[number - 1]; }
-};
 
 /// One call of the main entry: scalars copied, arrays by pointer. Releases pass no more than the handle, the phase, iparm and
 /// dparm.
@@ -24,10 +19,10 @@ struct Request {
     double* a = nullptr;
     int *ia = nullptr, *ja = nullptr, *perm = nullptr;
     int columns = 1;
-    Parameters<int> iparm;
+    Iparm iparm;
     int messages = 0;
     double *b = nullptr, *x = nullptr;
-    Parameters<double> dparm;
+    Dparm dparm;
 
     // Two digits: the first and the last step that are wanted.
     bool analyses() const { return phase / 10 == 1; }
@@ -36,7 +31,7 @@ struct Request {
     bool takes_steps() const { return phase == 11 || factorizes() || phase == 33; }
 
     /// Where solutions go.
-    double* solution() const { return iparm(6) == 1 ? b : x; }
+    double* solution() const { return iparm(Parameter::solution_in_b) == 1 ? b : x; }
     /// Numbers in b and in x.
     std::size_t values() const { return std::size_t(n) * columns * (is_complex(MatrixType(type)) ? 2 : 1); }
     Matrix matrix() const { return {MatrixType(type), {n, ia, ja, 1}, a}; }

@@ -59,7 +59,7 @@ void print_times(const Request& request, const Analysis& analysis, const Times& 
             sum += step.seconds;
         }
     if (times.iteration >= 0) {
-        line("      cgs    : %f s cgx iterations %d", times.iteration, request.iparm(20));
+        line("      cgs    : %f s cgx iterations %d", times.iteration, request.iparm(Parameter::iteration));
         sum += times.iteration;
     }
     line("      Time total  : %f s total - sum: %f s\n", times.total, std::max(times.total - sum, 0.0));
@@ -67,13 +67,13 @@ void print_times(const Request& request, const Analysis& analysis, const Times& 
 
 void print_method(const Request& request, const Plan& plan, const Factor* factor)
 {
-    line(" < Parallel Direct Factorization with #cores: >              %d", request.iparm(3));
+    line(" < Parallel Direct Factorization with #cores: >              %d", request.iparm(Parameter::threads));
     line(" <                                and #nodes: >              %d", 1);
     if ((factor ? factor->options : factor_options(request)).single_precision) line(" < Using VEXTRAL in 32-bit for factorization/solve >\n");
     if (plan.schur > 0) line("< Using schur-complement factorization and #nodes: >         %d\n", plan.schur);
     if (plan.block > 0) line("< Using block-reordering acceleration #blocknodes >          %d\n", plan.block);
     if (const IterationMode mode(request); mode.wanted && !mode.patient) line(" < Hybrid Solver VEXTRAL with CGS/CG Iteration >\n");
-    else if (request.iparm(3) > 1) line(" < Numerical Factorization with BLAS3 and O(n) synchronization >\n");
+    else if (request.iparm(Parameter::threads) > 1) line(" < Numerical Factorization with BLAS3 and O(n) synchronization >\n");
     else line(" < Numerical Factorization with Level-3 BLAS performance >\n");
 }
 
