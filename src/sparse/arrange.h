@@ -37,6 +37,27 @@ Arranged symmetrize(const Rows& rows);
 /// All entries and, where a row has no diagonal entry, a new one of source -1.
 Arranged complete_diagonal(const Rows& rows, int columns);
 
+/// Row i moves to to[i].
+Arranged permute_rows(const Rows& rows, std::span<const int> to);
+
+/// The strict upper triangle by columns: row j lists the rows above it with an entry in column j.
+Arranged strict_upper_by_columns(const Rows& rows);
+
+/// Rows r0 .. r1-1 and columns c0 .. c1-1.
+Arranged window(const Rows& rows, int r0, int r1, int c0, int c1);
+
+/// A square matrix as nb x nb blocks, cut before the indices `cuts`, of which the first is 0 and the last the order. Row r of
+/// block (I, J) becomes row nb cuts[I] + J (cuts[I+1] - cuts[I]) + r, and columns count from the block's first one.
+Arranged grid(const Rows& rows, std::span<const int> cuts);
+
+// Two matrices into one: the entries of b count on from those of a.
+
+/// b stands to the right of a.
+Arranged beside(const Rows& a, int columns, const Rows& b);
+
+/// b takes the place of what a has in rows r0 .. and columns c0 .. ; what doesn't fit into a is left out.
+Arranged insert(const Rows& a, int columns, const Rows& b, int b_columns, int r0, int c0);
+
 /// Sorts one row by its columns; each has `parts` numbers in values, which move along. Needs no memory.
 void sort_row(unsigned* column, double* values, int parts, int length);
 

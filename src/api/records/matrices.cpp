@@ -11,7 +11,7 @@
 #include "sparse/arrange.h"
 #include "vextral_records.h"
 
-using vx::allocated, vx::Arranged, vx::copied, vx::Owned, vx::Rows, vx::rows_of, vx::unless_out_of_memory;
+using vx::allocated, vx::Arranged, vx::assign, vx::Rows, vx::rows_of, vx::unless_out_of_memory;
 
 namespace {
 
@@ -39,33 +39,10 @@ ZEMAVXTR_smat* copy(const ZEMAVXTR_smat* mat, int parts)
     return result;
 }
 
-/// The values of the new entries, taken from where they come from; new ones are 0.
-Owned<double> gather(const Arranged& arranged, const double* values, int parts)
-{
-    auto result = allocated<double>(arranged.source.size() * parts);
-    vx::gather(arranged, values, parts, result.get());
-    return result;
-}
-
-/// Replaces the structure and, with parts > 0, the values.
-void assign(ZEMAVXTR_smat* mat, const Arranged& arranged, int parts)
-{
-    auto values = parts > 0 ? gather(arranged, mat->a, parts) : nullptr;
-    auto ja = allocated<unsigned>(arranged.column.size());
-    std::copy(arranged.column.begin(), arranged.column.end(), ja.get());
-    std::copy(arranged.start.begin(), arranged.start.end(), mat->ia);
-    mat->nnz = unsigned(arranged.column.size());
-    std::free(mat->ja);
-    mat->ja = ja.release();
-    if (parts == 0) return;
-    std::free(mat->a);
-    mat->a = values.release();
-}
-
 /// A record of its own for rows that were made from another one, as a whole matrix.
 ZEMAVXTR_smat* make(const ZEMAVXTR_smat* from, const Arranged& arranged, unsigned columns, int parts)
 {
-    auto values = parts > 0 ? gather(arranged, from->a, parts) : nullptr;
+    auto values = parts > 0 ? vx::gathered(arranged, from->a, parts) : nullptr;
     ZEMAVXTR_smat* result = new_matrix(unsigned(arranged.start.size()) - 1, columns, unsigned(arranged.column.size()), 0, 0);
     std::copy(arranged.start.begin(), arranged.start.end(), result->ia);
     std::copy(arranged.column.begin(), arranged.column.end(), result->ja);
@@ -78,16 +55,7 @@ ZEMAVXTR_smat* make(const ZEMAVXTR_smat* from, const Arranged& arranged, unsigne
 ZEMAVXTR_smat* block(const ZEMAVXTR_smat* mat, unsigned row, unsigned row_end, unsigned column, unsigned column_end)
 {
     return unless_out_of_memory([&] {
-        Arranged part{{0}, {}, {}};
-        for (unsigned i = row; i < row_end; ++i) {
-            for (unsigned k = mat->ia[i]; k < mat->ia[i + 1]; ++k) {
-                if (mat->ja[k] < column || mat->ja[k] >= column_end) continue;
-                part.column.push_back(int(mat->ja[k] - column));
-                part.source.push_back(int(k));
-            }
-            part.start.push_back(int(part.column.size()));
-        }
-        return make(mat, part, column_end - column, parts(mat));
+        return make(mat, vx::window(rows_of(mat), int(row), int(row_end), int(column), int(column_end)), column_end - column, parts(mat));
     });
 }
 
@@ -295,11 +263,7 @@ EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_sym_trans_pta(const ZEMAVXTR_smat* A, ZEMAVX
     DEMAND(A != nullptr, "A != NULL");
     DEMAND(A->sym, "A->sym");
     return unless_out_of_memory([&] {
-        std::vector<vx::Placed> upper;
-        for (int i = 0; i < int(A->m); ++i)
-            for (unsigned k = A->ia[i]; k < A->ia[i + 1]; ++k)
-                if (int(A->ja[k]) > i) upper.push_back({int(A->ja[k]), i, int(k)});
-        const Arranged lower = vx::arrange(int(A->n), int(A->m), upper);
+        const Arranged lower = vx::strict_upper_by_columns(rows_of(A));
         ZEMAVXTR_smat* result = make(A, lower, A->m, 0);
         if (map) std::copy(lower.source.begin(), lower.source.end(), map->p);
         return result;

@@ -22,6 +22,29 @@ inline void gather(const Arranged& arranged, const double* from, int parts, doub
     }
 }
 
+inline Owned<double> gathered(const Arranged& arranged, const double* from, int parts)
+{
+    auto result = allocated<double>(arranged.source.size() * parts);
+    gather(arranged, from, parts, result.get());
+    return result;
+}
+
+/// Gives the rows of a matrix other entries and, with parts > 0, values, which come from its own or those given. Without memory,
+/// throws and changes nothing.
+template <class Matrix> void assign(Matrix* A, const Arranged& by, int parts, const double* values = nullptr)
+{
+    auto a = parts > 0 ? gathered(by, values ? values : A->a, parts) : nullptr;
+    auto ja = allocated<unsigned>(by.column.size());
+    std::copy(by.column.begin(), by.column.end(), ja.get());
+    std::copy(by.start.begin(), by.start.end(), A->ia);
+    A->nnz = unsigned(by.column.size());
+    std::free(A->ja);
+    A->ja = ja.release();
+    if (parts == 0) return;
+    std::free(A->a);
+    A->a = a.release();
+}
+
 /// Index arrays that count from 1 count from 0 afterwards. These two change them in place.
 template <class Matrix> void to_c_indexing(Matrix* mat)
 {
