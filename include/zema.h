@@ -584,12 +584,13 @@ double smat_maxval(smat *A);
 void smat_fc_split(smat *A, unsigned k, smat **A11, smat **A12, smat **A21, smat **A22);
 void smat_vert_split(smat *A, unsigned k, smat **top, smat **bottom);
 void smat_horiz_split(smat *A, unsigned k, smat **left, smat **right);
-void smat_split(smat *A, unsigned nb, unsigned *sizes, smat **blocks);
+void smat_split(smat *A, unsigned nb, const unsigned *sizes, smat **blocks);
 smat *smat_ident(unsigned n);
 smat *smat_insert_at(smat *A, smat *B, unsigned r0, unsigned c0);
 void smat_append_col(smat *A11, smat *A12);
 void smat_append_row(smat *A11, smat *A21);
-smat *smat_new_from_coord(unsigned n, unsigned nnz, unsigned *rows, unsigned *cols, double *re, double *im, unsigned base);
+smat *smat_new_from_coord(unsigned n, unsigned nnz, const unsigned *rows, const unsigned *cols, const double *re, const double *im,
+                          unsigned base);
 
 /* ---- Constraint blocks, envelopes, blocks on the diagonal ---------------------------------------------------------------- */
 

@@ -2,6 +2,8 @@
 
 #include <cstdarg>
 
+#include "base/timer.h"
+
 namespace vx::log {
 
 // The log of the iterative solvers: one line a call, printf's way, at the end of ./vextral-ml.out in the directory where the process
@@ -30,6 +32,22 @@ void set_level(int level);
 
 /// An empty log file. When there can be none, a line on standard output says so.
 void begin();
+
+/// Tells those who look for faults what begins and, in the end, how long it took.
+class Timed {
+public:
+    explicit Timed(const char* work, const char* beginning = nullptr, const char* file = __builtin_FILE()) : work_(work), file_(file)
+    {
+        debug_in(file, "%s ...", beginning ? beginning : work);
+    }
+    ~Timed() { debug_in(file_, "%s took %f secs.", work_, watch_.lap()); }
+    Timed(const Timed&) = delete;
+    Timed& operator=(const Timed&) = delete;
+
+private:
+    const char *work_, *file_;
+    Stopwatch watch_;
+};
 
 /// While this object lives, another level counts.
 class Level {

@@ -97,19 +97,20 @@ template <class T, class Keep> Sparse<T> chosen(const Entries<T>& A, int r0, int
     return result;
 }
 
-/// Row by row, each from row_of(i, add) with add(column, value); equal places are summed in the order in which they come.
-template <class T, class Row> Sparse<T> summed(int rows, int columns, bool triangle, Row&& row_of)
+/// Row by row, each from row_of(i, add) with add(column, value); what comes to the same place is combined in this order.
+template <class T, class Row, class Combine>
+Sparse<T> combined_rows(int rows, int columns, bool triangle, Row&& row_of, Combine&& combine)
 {
     Sparse<T> result;
     result.columns = columns;
     result.triangle = triangle;
     result.start.reserve(std::size_t(rows) + 1);
     std::vector<int> place(columns, -1);
-    std::vector<T> sums(columns);
+    std::vector<T> sums(columns);       // of this row
     for (int i = 0; i < rows; ++i) {
         const std::size_t first = result.column.size();
         row_of(i, [&](int j, T value) {
-            if (place[j] == i) sums[j] += value;
+            if (place[j] == i) sums[j] = combine(sums[j], value);
             else {
                 place[j] = i;
                 sums[j] = value;
@@ -121,6 +122,11 @@ template <class T, class Row> Sparse<T> summed(int rows, int columns, bool trian
         end_row(result);
     }
     return result;
+}
+
+template <class T, class Row> Sparse<T> summed(int rows, int columns, bool triangle, Row&& row_of)
+{
+    return combined_rows<T>(rows, columns, triangle, row_of, [](T sum, T value) { return sum + value; });
 }
 
 } // namespace
@@ -215,6 +221,16 @@ template <class T> Sparse<T> sum(const Entries<T>& A, double alpha, const Entrie
     return result;
 }
 
+template <class T> Sparse<T> condensed(const Entries<T>& A, int size)
+{
+    const auto larger = [](T one, T other) { return std::abs(one) > std::abs(other) ? one : other; };
+    const auto row_of = [&](int block, auto&& add) {
+        for (int k = A.rows.first(block * size), end = A.rows.end(block * size + size - 1); k < end; ++k)
+            if (A.values[k] != T()) add(A.rows.index[k] / size, A.values[k]);
+    };
+    return combined_rows<T>(A.rows.n / size, A.columns / size, A.triangle, row_of, larger);
+}
+
 template <class T> std::vector<T> diagonal(const Entries<T>& A)
 {
     std::vector<T> result(A.rows.n);
@@ -285,6 +301,7 @@ Sparse<Complex> complex_form(const Entries<double>& A)
     template Sparse<T> window(const Entries<T>&, int, int, int, int);                                                          \
     template Sparse<T> product(const Entries<T>&, const Entries<T>&);                                                          \
     template Sparse<T> sum(const Entries<T>&, double, const Entries<T>&, double);                                              \
+    template Sparse<T> condensed(const Entries<T>&, int);                                                                      \
     template std::vector<T> diagonal(const Entries<T>&);                                                                       \
     template void jacobi_step(const Entries<T>&, std::span<const T>, double, std::span<T>);
 VX_FOR(double)

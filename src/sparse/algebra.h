@@ -39,6 +39,9 @@ template <class T> Sparse<T> product(const Entries<T>& A, const Entries<T>& B);
 /// alpha A + beta B, both stored in the same way. Places where sums cancel stay.
 template <class T> Sparse<T> sum(const Entries<T>& A, double alpha, const Entries<T>& B, double beta);
 
+/// One entry for each size x size block with a value other than 0: its value of largest modulus, the last one of several.
+template <class T> Sparse<T> condensed(const Entries<T>& A, int size);
+
 /// The diagonal; 0 where there is no entry.
 template <class T> std::vector<T> diagonal(const Entries<T>& A);
 

@@ -109,11 +109,29 @@ Arranged permute_rows(const Rows& rows, std::span<const int> to)
     return by_row(rows.n, [&](const auto& emit) { for_each_entry(rows, [&](int i, int j, int k) { emit(to[i], j, k); }); });
 }
 
+Arranged strict_upper(const Rows& rows)
+{
+    return by_row(rows.n, [&](const auto& emit) {
+        for_each_entry(rows, [&](int i, int j, int k) {
+            if (j > i) emit(i, j, k);
+        });
+    });
+}
+
 Arranged strict_upper_by_columns(const Rows& rows)
 {
     return by_row(rows.n, [&](const auto& emit) {
         for_each_entry(rows, [&](int i, int j, int k) {
             if (j > i) emit(j, i, k);
+        });
+    });
+}
+
+Arranged strict_lower_by_columns(const Rows& rows, int columns)
+{
+    return by_row(columns, [&](const auto& emit) {
+        for_each_entry(rows, [&](int i, int j, int k) {
+            if (j < i) emit(j, i, k);
         });
     });
 }
@@ -147,6 +165,14 @@ Arranged beside(const Rows& a, int columns, const Rows& b)
     return by_row(a.n, [&](const auto& emit) {
         for_each_entry(a, emit);
         for_each_entry(b, [&](int i, int j, int k) { emit(i, columns + j, a.entries() + k); });
+    });
+}
+
+Arranged above(const Rows& a, const Rows& b)
+{
+    return by_row(a.n + b.n, [&](const auto& emit) {
+        for_each_entry(a, emit);
+        for_each_entry(b, [&](int i, int j, int k) { emit(a.n + i, j, a.entries() + k); });
     });
 }
 

@@ -40,8 +40,11 @@ Arranged complete_diagonal(const Rows& rows, int columns);
 /// Row i moves to to[i].
 Arranged permute_rows(const Rows& rows, std::span<const int> to);
 
-/// The strict upper triangle by columns: row j lists the rows above it with an entry in column j.
+// Entries on one side of the diagonal; by columns: row j lists the rows with an entry in column j.
+
+Arranged strict_upper(const Rows& rows);
 Arranged strict_upper_by_columns(const Rows& rows);
+Arranged strict_lower_by_columns(const Rows& rows, int columns);
 
 /// Rows r0 .. r1-1 and columns c0 .. c1-1.
 Arranged window(const Rows& rows, int r0, int r1, int c0, int c1);
@@ -54,6 +57,9 @@ Arranged grid(const Rows& rows, std::span<const int> cuts);
 
 /// b stands to the right of a.
 Arranged beside(const Rows& a, int columns, const Rows& b);
+
+/// b stands below a.
+Arranged above(const Rows& a, const Rows& b);
 
 /// b takes the place of what a has in rows r0 .. and columns c0 .. ; what doesn't fit into a is left out.
 Arranged insert(const Rows& a, int columns, const Rows& b, int b_columns, int r0, int c0);

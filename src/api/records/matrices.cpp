@@ -55,7 +55,7 @@ ZEMAVXTR_smat* make(const ZEMAVXTR_smat* from, const Arranged& arranged, unsigne
 ZEMAVXTR_smat* block(const ZEMAVXTR_smat* mat, unsigned row, unsigned row_end, unsigned column, unsigned column_end)
 {
     return unless_out_of_memory([&] {
-        return make(mat, vx::window(rows_of(mat), int(row), int(row_end), int(column), int(column_end)), column_end - column, parts(mat));
+        return make(mat, vx::window(rows_of(*mat), int(row), int(row_end), int(column), int(column_end)), column_end - column, parts(mat));
     });
 }
 
@@ -79,23 +79,6 @@ void to_full(ZEMAVXTR_smat* mat, int parts, unsigned* map)
         if (map) std::copy(full.source.begin(), full.source.end(), map);
         mat->sym = 0;
     });
-}
-
-/// Adds up neighbouring entries of equal columns.
-void merge_repeated(ZEMAVXTR_smat* mat, int parts)
-{
-    unsigned kept = 0;
-    for (unsigned i = 0, k = 0; i < mat->m; ++i) {
-        const unsigned first = kept, end = mat->ia[i + 1];
-        for (; k < end; ++k) {
-            const bool repeated = kept > first && mat->ja[kept - 1] == mat->ja[k];
-            if (!repeated) mat->ja[kept++] = mat->ja[k];
-            double* to = mat->a + std::size_t(kept - 1) * parts;
-            for (int t = 0; t < parts; ++t) to[t] = (repeated ? to[t] : 0) + mat->a[std::size_t(k) * parts + t];
-        }
-        mat->ia[i + 1] = kept;
-    }
-    mat->nnz = kept;
 }
 
 /// The columns of each row without its own; arrays are made where there are none.
@@ -263,7 +246,7 @@ EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_sym_trans_pta(const ZEMAVXTR_smat* A, ZEMAVX
     DEMAND(A != nullptr, "A != NULL");
     DEMAND(A->sym, "A->sym");
     return unless_out_of_memory([&] {
-        const Arranged lower = vx::strict_upper_by_columns(rows_of(A));
+        const Arranged lower = vx::strict_upper_by_columns(rows_of(*A));
         ZEMAVXTR_smat* result = make(A, lower, A->m, 0);
         if (map) std::copy(lower.source.begin(), lower.source.end(), map->p);
         return result;
@@ -344,7 +327,7 @@ EXPORT void ZEMAVXTR_smat_insert_zero_diags(ZEMAVXTR_smat* mat)
 {
     unless_out_of_memory([&] {
         assign(mat, vx::complete_diagonal(rows_of(*mat), int(mat->n)), parts(mat));
-        merge_repeated(mat, parts(mat));
+        vx::merge_repeated(mat, [](unsigned, unsigned, unsigned) {});
     });
 }
 

@@ -29,20 +29,47 @@ inline Owned<double> gathered(const Arranged& arranged, const double* from, int 
     return result;
 }
 
-/// Gives the rows of a matrix other entries and, with parts > 0, values, which come from its own or those given. Without memory,
-/// throws and changes nothing.
+/// Gives a matrix other rows and, with parts > 0, values, which come from its own or those given. Without memory, throws and changes
+/// nothing.
 template <class Matrix> void assign(Matrix* A, const Arranged& by, int parts, const double* values = nullptr)
 {
     auto a = parts > 0 ? gathered(by, values ? values : A->a, parts) : nullptr;
     auto ja = allocated<unsigned>(by.column.size());
     std::copy(by.column.begin(), by.column.end(), ja.get());
+    const unsigned rows = unsigned(by.start.size()) - 1;
+    if (rows > A->m) {
+        auto ia = allocated<unsigned>(std::size_t(rows) + 1);
+        std::free(A->ia);
+        A->ia = ia.release();
+    }
     std::copy(by.start.begin(), by.start.end(), A->ia);
+    A->m = rows;
     A->nnz = unsigned(by.column.size());
     std::free(A->ja);
     A->ja = ja.release();
     if (parts == 0) return;
     std::free(A->a);
     A->a = a.release();
+}
+
+/// Adds up neighbouring entries of equal columns and tells found(i, kept, removed) about each: the numbers of both entries. The
+/// entries that are left lie in front.
+template <class Matrix, class Found> void merge_repeated(Matrix* A, Found&& found)
+{
+    const int size = parts(*A);
+    unsigned kept = 0;
+    for (unsigned i = 0, k = 0; i < A->m; ++i) {
+        const unsigned first = kept, end = A->ia[i + 1];
+        for (; k < end; ++k) {
+            const bool repeated = kept > first && A->ja[kept - 1] == A->ja[k];
+            if (!repeated) A->ja[kept++] = A->ja[k];
+            double* to = A->a + std::size_t(kept - 1) * size;
+            for (int t = 0; t < size; ++t) to[t] = (repeated ? to[t] : 0) + A->a[std::size_t(k) * size + t];
+            if (repeated) found(i, kept - 1, k);
+        }
+        A->ia[i + 1] = kept;
+    }
+    A->nnz = kept;
 }
 
 /// Index arrays that count from 1 count from 0 afterwards. These two change them in place.

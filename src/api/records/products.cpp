@@ -86,6 +86,16 @@ EXPORT vec* linop_calc_residual(vec* r, linop* linop, vec* x, vec* b)
     return linop->vecmul(linop->data, x, copy_to(r, *b), -1, 1);
 }
 
+EXPORT vec* smat_calc_residual(vec* r, smat* A, vec* x, vec* b)
+{
+    REQUIRE(A != NULL);
+    REQUIRE(x != NULL);
+    REQUIRE(b != NULL);
+    REQUIRE(A->n == x->n);
+    REQUIRE(A->m == b->n);
+    return multiply<false>(A, x, copy_to(r, *b), -1, 1);
+}
+
 EXPORT vec* smat_gemv(smat* A, vec* x, vec* y, double alpha, double beta)
 {
     REQUIRE(A != NULL);

@@ -131,6 +131,13 @@ smat* new_transposed(const smat& A)
 
 namespace {
 
+template <class T> void resize(T*& array, std::size_t count)
+{
+    void* const room = std::realloc(array, std::max<std::size_t>(count, 1) * sizeof(T));
+    if (!room) throw std::bad_alloc();
+    array = static_cast<T*>(room);
+}
+
 void release_arrays(smat* A)
 {
     std::free(A->ia);
@@ -139,6 +146,13 @@ void release_arrays(smat* A)
 }
 
 } // namespace
+
+void resize(smat* A, unsigned nnz)
+{
+    resize(A->ja, nnz);
+    if (A->a || nnz == 0) resize(A->a, nnz > 0 ? std::size_t(nnz) * (A->is_complex ? 2 : 1) : 2);
+    A->nnz = nnz;
+}
 
 void release(smat* A)
 {

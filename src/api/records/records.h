@@ -62,6 +62,9 @@ smat* new_matrix(const Arranged& rows, const smat& A, unsigned columns, bool tri
 smat* new_copy(const smat& A, bool with_values = true);
 smat* new_transposed(const smat& A);
 
+/// Room for another number of entries; the first ones are kept.
+void resize(smat* A, unsigned nnz);
+
 /// Ends the life of a matrix, if there is one.
 void release(smat* A);
 

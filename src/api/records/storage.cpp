@@ -15,23 +15,6 @@ namespace {
 bool is_triangle(unsigned type) { return type & 1; }
 bool is_complex(unsigned type) { return type > 1; }
 
-/// Doubles that the values of A take, for nnz entries.
-std::size_t numbers(const smat* A, std::size_t nnz) { return nnz * (A->is_complex ? 2 : 1); }
-
-template <class T> void resize(T*& array, std::size_t count)
-{
-    void* const room = std::realloc(array, std::max<std::size_t>(count, 1) * sizeof(T));
-    if (!room) throw std::bad_alloc();
-    array = static_cast<T*>(room);
-}
-
-void resize(smat* A, unsigned nnz)
-{
-    resize(A->ja, nnz);
-    if (A->a || nnz == 0) resize(A->a, nnz > 0 ? numbers(A, nnz) : 2);
-    A->nnz = nnz;
-}
-
 smat* wrapped(unsigned m, unsigned n, unsigned* ia, unsigned* ja, double* a, unsigned sym, bool is_complex, unsigned base_index)
 {
     REQUIRE(base_index == 0 || base_index == 1);
@@ -138,7 +121,7 @@ EXPORT smat* smat_complex_to_real(smat* A)
     smat* const result = or_end([&] { return new_matrix(A->m, A->n, A->nnz, A->sym, false, 1); });
     std::copy_n(A->ia, std::size_t(A->m) + 1, result->ia);
     std::copy_n(A->ja, A->nnz, result->ja);
-    for (std::size_t k = 0; k < A->nnz; ++k) result->a[k] = A->a[numbers(A, k)];
+    for (std::size_t k = 0; k < A->nnz; ++k) result->a[k] = A->a[k * parts(*A)];
     return result;
 }
 
