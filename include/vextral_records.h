@@ -219,6 +219,9 @@ void ZEMAVXTR_smat_unsym_reordering_mps(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *p
 int ZEMAVXTR_mps_sym_vextral(int n, const int *ia, const int *ja, const double *a, int method, const int *nparts, int *match,
                              ZEMAVXTR_bitvec *sym_perm_1x1_pivots, int *ndom, int *ddist, const int *parallel, int *marklevels,
                              int *sepmarks);
+/* The same on all equations, not on pairs: match becomes the order, partners side by side where that pays. */
+int ZEMAVXTR_mps_sym_2(int n, const int *ia, const int *ja, const double *a, int method, const int *nparts, int *match, int *ndom,
+                       int *ddist, const int *parallel, int *marklevels, int *sepmarks);
 /* The structure of a triangle, enlarged so that both rows of each pair have the same columns. order and flags: match and
  * sym_perm_1x1_pivots of the function above; flags are all set. map_o2f: where each entry of A went. map_o2f->n == A->nnz */
 ZEMAVXTR_smat *ZEMAVXTR_build_padded_2x2_mat(const ZEMAVXTR_smat *A, const ZEMAVXTR_perm *order, ZEMAVXTR_bitvec *flags,

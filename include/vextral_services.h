@@ -208,6 +208,9 @@ void c_scat_cmplx_(const int *nnz, const int *map, const double *src, double *ds
               const int *w8, const int *w9, const int *w10, const int *w11, const int *w12)
 VEXTRAL_INVERT_LDL(blkldl_inverse_com_);        /* symmetric; ipivot not 0: 2x2 pivots; iscale > 0: row and column i were scaled */
 VEXTRAL_INVERT_LDL(c_blkldl_inverse_com_);      /* by scale(i) */
+/* In these w11 says what becomes of the factor, 0 overwritten, 1 and 2 kept, and w12 = 1 widens ia, ja, a to both triangles. */
+VEXTRAL_INVERT_LDL(blkldl_inverse_);
+VEXTRAL_INVERT_LDL(c_blkldl_inverse_);
 #undef VEXTRAL_INVERT_LDL
 
 /* Unsymmetric; colpiv: interchanges of columns. imatch > 0: column j got row matching(j) as its own. iscale > 0: column i was
@@ -221,6 +224,8 @@ VEXTRAL_INVERT_LDL(c_blkldl_inverse_com_);      /* by scale(i) */
               const int *w8, const int *w9, const int *w10, const int *w11)
 VEXTRAL_INVERT_GENERAL(blklu_unsym_inverse_com_);
 VEXTRAL_INVERT_GENERAL(c_blklu_unsym_inverse_com_);
+VEXTRAL_INVERT_GENERAL(blklu_unsym_inverse_);        /* w10: 0 the factor is overwritten, 1 and 2 it is kept */
+VEXTRAL_INVERT_GENERAL(c_blklu_unsym_inverse_);
 #undef VEXTRAL_INVERT_GENERAL
 
 /* Structurally symmetric. Entry luperm(i) of a stands at lnz(lmap(i)) for the xlmap(n+1)-1 first i, the others at
@@ -233,6 +238,8 @@ VEXTRAL_INVERT_GENERAL(c_blklu_unsym_inverse_com_);
               const int *w3, const int *w4, const int *w5, const int *w6, const int *w7)
 VEXTRAL_INVERT_STRUCTURAL(blklu_inverse_com_);
 VEXTRAL_INVERT_STRUCTURAL(c_blklu_inverse_com_);
+VEXTRAL_INVERT_STRUCTURAL(blklu_inverse_);          /* w6: 0 the factor is overwritten, 1 and 2 it is kept */
+VEXTRAL_INVERT_STRUCTURAL(c_blklu_inverse_);
 #undef VEXTRAL_INVERT_STRUCTURAL
 
 /* Factorizes a symmetric indefinite matrix, part by part of its tree, and solves for one right-hand side b, in factor order, in its
@@ -576,6 +583,147 @@ void vextralloginit_c_(void);       /* empties the log file ./vextral-ml.out */
 void open_stat_(const void *, const void *, const void *, const void *, int *status);
 void br8read_(void);
 void r8write_(void);
+
+/* ---- From an ordered graph to the structure of its factor, numbered from 1 ------------------------------------------------------ */
+
+/* Columns in front of which the factor of the graph xadj, adjncy (both directions, no loops) has supernodes, at most maxsup wide; the
+ * last ntrail columns start one of their own. perm(k): the vertex at position k, invp its inverse; work: 4 n words. ddist holds ndom
+ * pairs of first and last positions, then room for one more, and gets the same as supernodes. colcount: entries of each column;
+ * nnzl0 all of them, nsub those of the first columns. dpn and npow count with impp > 0: npow groups of dpn + 1 pairs. */
+void sfinit_vextral_(const int *n, const int *nadjl, const int *ndom, const int *lddist, const int *xadj, const int *adjncy, int *ddist,
+                     const int *perm, const int *invp, int *colcount, int64_t *nnzl0, int64_t *nsub, int *nsuper, int *snode, int *xsuper,
+                     int *work, const int *maxsup, int *maxsnd, const int *unused, const int *word1, const int *word2, const int *ntrail,
+                     const int *impp, const int *dpn, const int *npow);
+
+/* The rows of each supernode, lindx(xlindx(k)) .. lindx(xlindx(k+1)-1), and where each column starts among the values of L and U: the
+ * arrays that the functions on factors ask for. lindx has room for nsub numbers. iflag: 0; -2 the arguments don't fit together; -1 no
+ * memory. maxlbk, maxubk: values of L and U. suptree, link, rchlnk, marker, ddist and the words after it are not used. */
+void symfct_vextral_(const int *n, const int *nthrd, const int *nadjl, const int *xadj, const int *adjncy, const int *perm, const int *invp,
+                     const int *colcount, const int *nsuper, const int *xsuper, const int *snode, const int64_t *nsub, int64_t *xlindx,
+                     int *lindx, int64_t *xlnz, int64_t *xunz, const int *suptree, int *link, int *rchlnk, int *marker, const int *unused,
+                     const int *ddist, const int *ndom, int *maxlbk, int *maxubk, const int *ndlev, const int *impp, int *iflag);
+
+/* Which supernode updates which. With ndom = 1 or ipsch1 = 0, up(xup(s)) .. are the first columns of those that s updates; else
+ * lists of those that update a separator supernode, one for each domain. uplen: how many rows of the source remain from there on. */
+void reorder3_vextral_(const int *nsuper, const int *n, const int *lenup_max, const int64_t *xlindx, const int *lindx, const int64_t *xlnz,
+                       const int64_t *xunz, int *work, const int *unused1, const int *nmod, const int *snode, const int *xsuper, int *error,
+                       int *xnmod, int *xup, int *up, int *uplen, int *lenmod, int *lenup, const int *ndom, const int *ddist,
+                       const int *unused2, int *nsepbk, const int *ipsch1, const int *nthrd, const int *nmpp, const int *impp, int *maxblk,
+                       int *ntopl);
+
+/* Where each entry of the matrix ia, ja stands in the factor. Symmetric: items map1(c) .. map1(c+1)-1 belong to column c; entry
+ * luperm(i) goes to lnz(|map2(i)|), the sign is negative when the other triangle is meant. With iscale not 0 map5(i) is the row of the
+ * matrix that it lands in. The second function does the same with map3 and map4 for U, behind the items of L; w counts those of U.
+ * Row mc64perm(i) of the matrix is row i of the graph; ktype below 11: all rows are their own. Work arrays are not used. */
+void invs_perm_mod_vextral_(const int *n, const int *ia, const int *ja, const int *perm, const int *invp, const int *nsuper,
+                            const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz, int *luperm, int *w1, int *w2,
+                            int *w3, int *w4, int *w5, int *w6, int *map1, int64_t *map2, int *map5, const int *iscale);
+void inv_perm_mod_mod_vextral_(const int *n, const int *ia, const int *ja, const int *perm, const int *invp, const int *nsuper,
+                               const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz, const int64_t *xunz,
+                               int *luperm, int *w1, int *w2, int *w3, int *w4, const int *ktype, const int *mc64perm, int *w5, int *map1,
+                               int64_t *map2, int *map3, int64_t *map4, int *map5, int *lower, int *w, const int *iscale);
+
+/* A pattern without its last ndense columns, which all rows have, and with one entry for each full block of nblk x nblk; and back, in
+ * place. comi(1): n. error: 0 or -3, no memory. */
+void compressstructuresiaja_(int *comi, const int *nblk, const int *ndense, int *ia, int *ja, int *error);
+void expandstructuresiajadensecolumns_(const int *n, const int *ndense, int *ia, int *ja, int *error);
+void expandstructuresiajablocks_(int *order, const int *nblk, int *ia, int *ja, int *error);
+
+/* Gives the vertices that column root leads to the last numbers; perm and invp follow. */
+void etrotn_vextral_(const int *n, const int *xadj, const int *adjncy, int *perm, int *invp, const int *parent, const int *root, int *work,
+                     int *new_order);
+
+/* ---- More orderings --------------------------------------------------------------------------------------------------------- */
+
+/* Minimum degree; the second one within nthrd parts first, the last one holds back the last nint vertices of the order perm, which keep
+ * it with isepmd = 0. Numbered from 1. ixddecomp_ finds such parts. */
+void pmmd_vextral_(const int *n, const int *n1, const int *length, const int *xadj, const int *adjncy, int *invp, int *perm, const int *delta,
+                   int *dhead, int *qsize, int *llist, int *marker, const int *maxint, int *nofsub);
+void gepcmd_vextral_(const int *n, const int *n1, const int *nthrd, const int *nadjl, const int *length, const int *xadj, const int *adjncy,
+                     const int *maxint, const int *delta, int *invp, int *perm, int *marks, int *w2, int *w3, int *w4, int *w5, int *copy1,
+                     int *copy2, const int *isepmd, int *nint, int *work);
+void cmd_vextral_(const int *n, const int *xadj, const int *adjncy, int *invp, int *perm, const int *delta, int *dhead, int *qsize, int *llist,
+                  int *marker, const int *maxint, int *nofsub, int *nint, int *marks, const int *isepmd);
+void ixddecomp_(const int *parts, const int *n, int *nint, const int *xadj, const int *adjncy, int *perm, int *invp, int *work, int *cut);
+
+/* The dissection of METIS41VEXTRAL_NodeND; the last three arguments have no effect. */
+void METIS41PARALLELVEXTRAL_NodeND_ord(const int *nvtxs, const int *xadj, const int *adjncy, const int *numflag, const int *options, int *perm,
+                                       int *iperm, int small_part_order, int mmd_switch, float imbalance);
+
+/* Reverse Cuthill-McKee; perm(k) is the vertex at position k. Numbered from 0, like all that follows. */
+void metis_rcm_impl(int n, const int *xadj, const int *adjncy, int *perm);
+
+/* Both directions of every edge, without loops. sym_adjncy has room for twice as many. */
+void METIS41VEXTRAL_MakeSymmetric(int n, const int *xadj, const int *adjncy, int *sym_xadj, int *sym_adjncy);
+
+/* From numbers that start at 1 to such that start at 0 and, with an order, back. Vertices with isep(v) = -1 get negative numbers in the
+ * last two; the second of these writes -n for vertex 0. */
+void Change2CNumbering_vextral(const int *n, int *xadj, int *adjncy);
+void Change2FNumberingOrder_vextral(const int *n, int *xadj, int *adjncy, int *perm, int *iperm);
+void METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSep(const int *n, int *xadj, int *adjncy, const int *isep, int *perm, int *iperm);
+void METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSepC(const int *n, int *xadj, int *adjncy, const int *isep, int *perm, int *iperm);
+
+/* ---- Steps of dissections --------------------------------------------------------------------------------------------------- */
+
+/* The fewest vertices that touch all edges between 0 .. a-1 and a .. b-1. mate(v): its partner or -1. The others are the steps of it:
+ * one augmenting path, what alternating paths reach, and the choice. code: 0 when root is on the side where the walk starts. */
+void METIS41PARALLELVEXTRAL_MinCover(const int *bxadj, const int *badjncy, int a, int b, int *cover, int *csize);
+int METIS41PARALLELVEXTRAL_MinCover_Augment(const int *bxadj, const int *badjncy, int start, int *mate, int *flag, int *level, int maxlevel);
+void METIS41PARALLELVEXTRAL_MinCover_Decompose(const int *bxadj, const int *badjncy, int a, int b, const int *mate, int *cover, int *csize);
+void METIS41PARALLELVEXTRAL_MinCover_ColDFS(const int *bxadj, const int *badjncy, int root, const int *mate, int *classes, int code);
+void METIS41PARALLELVEXTRAL_MinCover_RowDFS(const int *bxadj, const int *badjncy, int root, const int *mate, int *classes, int code);
+
+/* The largest sum of a vertex's neighbours' weights. */
+int METIS41PARALLELVEXTRAL_ComputeMaxNodeGain(int nvtxs, const int *xadj, const int *adjncy, const int *vwgt);
+int ComputeMaxNodeGain_parallel(int nvtxs, const int *xadj, const int *adjncy, const int *vwgt, int chunks);
+
+/* Sorts, ascending. The third one lists the elements of tperm by their keys 0 .. max, equal ones as they come. The last one sorts
+ * keys[lo .. hi] and moves the values along. */
+typedef struct pnd_keyval {
+    int64_t key;
+    int val;
+} pnd_keyval;
+void ikeysort_vextral(int n, pnd_keyval *records, int threads);
+void METIS41PARALLELVEXTRAL_ikeysort(int n, pnd_keyval *records);
+void METIS41PARALLELVEXTRAL_BucketSortKeysInc(int n, int max, const int *keys, const int *tperm, int *perm);
+void metis_quicksort_int_int(int *keys, int *values, int lo, int hi);
+
+/* ---- Arrays, memory, time ----------------------------------------------------------------------------------------------------- */
+
+/* Memory for free(), with a label for the message when there is none: the process ends then. NULL for nothing. */
+int *METIS41PARALLELVEXTRAL_idxmalloc(int n, const char *label);
+float *METIS41PARALLELVEXTRAL_fmalloc(int n, const char *label);
+int *METIS41PARALLELVEXTRAL_idxsmalloc(int n, int value, const char *label);
+int *METIS41PARALLELVEXTRAL_idxsmalloc_parallel(int n, int value, const char *label);
+void *METIS41PARALLELVEXTRAL_GKmalloc(int bytes, const char *label);
+/* Frees and clears the pointers at these addresses; the last one is NULL. */
+void METIS41PARALLELVEXTRAL_GKfree(void **first, ...);
+int *METIS41PARALLELVEXTRAL_idxset(int n, int value, int *x);
+int *METIS41PARALLELVEXTRAL_idxset_parallel(int n, int value, int *x);
+int METIS41PARALLELVEXTRAL_idxamax(int n, const int *x);                      /* the place of the largest */
+int METIS41PARALLELVEXTRAL_idxsum(int n, const int *x);
+int METIS41PARALLELVEXTRAL_idxsum_parallel(int n, const int *x, int chunks);
+int METIS41PARALLELVEXTRAL_idxsum_strd(int n, const int *x, int incx);
+void METIS41PARALLELVEXTRAL_saxpy(int n, float alpha, const float *x, int incx, float *y, int incy);
+void METIS41PARALLELVEXTRAL_RandomPermute(int n, int *p, int flag);            /* flag 1: 0 .. n-1 in order; nothing is exchanged */
+void RandomPermute_parallel(int n, int *p, int flag);
+void METIS41PARALLELVEXTRAL_InitRandom(int seed);                              /* of srand() and srand48() */
+void METIS41PARALLELVEXTRAL_errexit(const char *format, ...);                  /* prints the message and aborts */
+double METIS41PARALLELVEXTRAL_seconds(void);                                   /* of the processor */
+double my_timer(void);                                                         /* of the clock */
+struct tms;
+void my_timer_metis(struct tms *buffer, long *clock_rate, long *ticks);
+
+/* ---- More entries --------------------------------------------------------------------------------------------------------------- */
+
+/* vextral() with one word more, which is not used. */
+void vextral_ccc_(void *pt, const int *maxfct, const int *mnum, const int *mtype, const int *phase, const int *n, double *a, int *ia, int *ja,
+                  int *perm, const int *nrhs, int *iparm, const int *msglvl, double *b, double *x, int *error, const int64_t *kunset,
+                  double *dparm);
+
+/* Cholesky of a small dense matrix. logdet grows by the logarithm of the determinant for uplo = 'L'. info: 0; -1, -2, -4: that argument is
+ * wrong; j: column j has the pivot a(j,j) <= 0. */
+void dpotf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, double *logdet, int *info);
 
 #ifdef __cplusplus
 }

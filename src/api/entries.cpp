@@ -53,6 +53,13 @@ EXPORT void vextral(void* pt, const int* maxfct, const int* mnum, const int* mty
                       .dparm = {dparm}});
 }
 
+EXPORT void vextral_ccc_(void* pt, const int* maxfct, const int* mnum, const int* mtype, const int* phase, const int* n, double* a,
+                         int* ia, int* ja, int* perm, const int* nrhs, int* iparm, const int* msglvl, double* b, double* x, int* error,
+                         const int64_t*, double* dparm)
+{
+    vextral(pt, maxfct, mnum, mtype, phase, n, a, ia, ja, perm, nrhs, iparm, msglvl, b, x, error, dparm);
+}
+
 EXPORT void vextral_exist_parallel(void) {}
 EXPORT void vextral_ipopt_newinterface(void) {}
 

@@ -4,7 +4,9 @@
 #include <bit>
 #include <cmath>
 #include <exception>
+#include <memory>
 #include <span>
+#include <vector>
 
 #include "api/export.h"
 #include "api/records/records.h"
@@ -88,6 +90,37 @@ EXPORT int ZEMAVXTR_mps_sym_vextral(int n, const int* ia, const int* ja, const d
         std::fill_n(sepmarks, n, 0);
         std::ranges::copy(analysis.perm, match);
         for (int k = 0; k < n; ++k) (pairs.partner(match[k]) == match[k] ? ZEMAVXTR_bitvec_set : ZEMAVXTR_bitvec_unset)(sym_perm_1x1_pivots, k);
+        return 1;
+    } catch (const std::exception&) {
+        return 0;
+    }
+}
+
+EXPORT int ZEMAVXTR_mps_sym_2(int n, const int* ia, const int* ja, const double* a, int method, const int* nparts, int* match, int* ndom,
+                              int* ddist, const int* parallel, int* marklevels, int* sepmarks)
+{
+    try {
+        ZEMAVXTR_smat A{};
+        A.m = A.n = unsigned(n);
+        A.nnz = unsigned(ia[n]);
+        A.sym = 1;
+        A.ia = reinterpret_cast<unsigned*>(const_cast<int*>(ia));
+        A.ja = reinterpret_cast<unsigned*>(const_cast<int*>(ja));
+        A.a = const_cast<double*>(a);
+        const vx::Ordering found = vx::order(vx::adjacency_of_triangle({n, ia, ja, 0}), {}, {
+            .method = Plan::Method(method), .parallel = *parallel == 1, .domains = domains_for(*nparts), .threads = domains_for(*nparts)});
+        std::vector<int> position(n), matched(match, match + n);
+        vx::invert(found.perm, position.data());
+        ZEMAVXTR_perm order{unsigned(n), position.data()}, matching{unsigned(n), matched.data()};
+        const std::unique_ptr<ZEMAVXTR_permcycle, decltype(&ZEMAVXTR_permcycle_free)>
+            cycles(ZEMAVXTR_permcycle_new_from(&matching), ZEMAVXTR_permcycle_free),
+            pieces(cycles ? ZEMAVXTR_permcycle_split_2(cycles.get()) : nullptr, ZEMAVXTR_permcycle_free);
+        if (!pieces) return 0;
+        ZEMAVXTR_enforce_2x2_blocking_order(&A, &order, pieces.get());
+        *ndom = write_domains(found.domains, n, ddist);
+        *marklevels = 1;
+        std::fill_n(sepmarks, n, 0);
+        vx::invert(position, match);
         return 1;
     } catch (const std::exception&) {
         return 0;

@@ -263,3 +263,27 @@ ROWS(slaswppa_, float, float)
 ROWS(zlaswppa_, double, Complex)
 
 } // extern "C"
+
+extern "C" EXPORT void dpotf2_vextral_(const char* uplo, const int* n, double* a, const int* lda, double* logdet, int* info)
+{
+    const bool lower = *uplo == 'L' || *uplo == 'l';
+    *info = !lower && *uplo != 'U' && *uplo != 'u' ? -1 : *n < 0 ? -2 : *lda < std::max(1, *n) ? -4 : 0;
+    const std::ptrdiff_t below = lower ? 1 : *lda, beside = lower ? *lda : 1;       // from an entry to the next of its vector, to the next vector
+    for (int j = 0; *info == 0 && j < *n; ++j) {
+        double* const own = a + j * (below + beside);
+        double pivot = *own;
+        for (int k = 0; k < j; ++k) pivot -= a[j * below + k * beside] * a[j * below + k * beside];
+        *own = pivot;
+        if (!(pivot > 0)) {
+            *info = j + 1;
+            return;
+        }
+        *own = std::sqrt(pivot);
+        if (lower) *logdet += std::log(pivot);
+        for (int i = j + 1; i < *n; ++i) {
+            double& entry = a[i * below + j * beside];
+            for (int k = 0; k < j; ++k) entry -= a[i * below + k * beside] * a[j * below + k * beside];
+            entry /= *own;
+        }
+    }
+}

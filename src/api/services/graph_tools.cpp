@@ -14,6 +14,14 @@ using vx::from_0;
 
 namespace {
 
+template <class Work> void in_memory(Work&& work)
+{
+    try {
+        work();
+    } catch (...) {
+    }
+}
+
 /// Hands out a graph; without memory or when it is too large, xadj begins with 0.
 template <class Make> void write_graph(int* xadj, int* adjncy, Make&& make)
 {
@@ -175,6 +183,76 @@ EXPORT void son_vextral_(const int* n, const int* parent, int* first, int* sons,
     for (int v = 1; v <= *n; ++v)                           // the last son of each list first
         if (parent[v - 1] > 0) sons[first[parent[v - 1] - 1] - 1 + --count[parent[v - 1] - 1]] = v;
     for (int v = 0; v < *n; ++v) count[v] = first[v + 1] - first[v];
+}
+
+/// The vertices that the eliminated column `root` leads to get the last numbers.
+EXPORT void etrotn_vextral_(const int* n, const int* xadj, const int* adjncy, int* perm, int* invp, const int*, const int* root, int*,
+                            int* new_order)
+{
+    in_memory([&] {
+        std::vector<char> seen(*n), reached(*n);
+        std::vector<int> stack{*root};
+        seen[*root - 1] = true;
+        while (!stack.empty()) {                        // through smaller columns only
+            const int v = perm[stack.back() - 1];
+            stack.pop_back();
+            for (int k = xadj[v - 1]; k < xadj[v]; ++k) {
+                const int column = invp[adjncy[k - 1] - 1];
+                if (seen[column - 1]) continue;
+                seen[column - 1] = true;
+                if (column > *root) reached[column - 1] = true;
+                else stack.push_back(column);
+            }
+        }
+        int next = 0;
+        for (const bool last : {false, true})
+            for (int k = 0; k < *n; ++k)
+                if (reached[k] == last) new_order[k] = ++next;
+        invinv_vextral_(n, invp, new_order, perm);
+    });
+}
+
+EXPORT void METIS41VEXTRAL_MakeSymmetric(int n, const int* xadj, const int* adjncy, int* sym_xadj, int* sym_adjncy)
+{
+    in_memory([&] {
+        const vx::Pattern graph = vx::adjacency({n, xadj, adjncy, 0});
+        std::ranges::copy(graph.start, sym_xadj);
+        std::ranges::copy(graph.index, sym_adjncy);
+    });
+}
+
+EXPORT void Change2CNumbering_vextral(const int* n, int* xadj, int* adjncy)
+{
+    for (int i = 0; i <= *n; ++i) --xadj[i];
+    for (int k = 0; k < xadj[*n]; ++k) --adjncy[k];
+}
+
+EXPORT void Change2FNumberingOrder_vextral(const int* n, int* xadj, int* adjncy, int* perm, int* iperm)
+{
+    for (int i = 0; i < *n; ++i) ++perm[i], ++iperm[i];
+    for (int k = 0; k < xadj[*n]; ++k) ++adjncy[k];
+    for (int i = 0; i <= *n; ++i) ++xadj[i];
+}
+
+EXPORT void METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSep(const int* n, int* xadj, int* adjncy, const int* isep, int* perm, int* iperm)
+{
+    std::vector<char> marked;
+    in_memory([&] {
+        marked.resize(*n);
+        for (int i = 0; i < *n; ++i) marked[i] = isep[perm[i]] == -1;
+    });
+    Change2FNumberingOrder_vextral(n, xadj, adjncy, perm, iperm);
+    for (int i = 0; i < int(marked.size()); ++i)
+        if (marked[i]) perm[i] = -perm[i], iperm[i] = -iperm[i];
+}
+
+EXPORT void METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSepC(const int* n, int* xadj, int* adjncy, const int* isep, int* perm, int* iperm)
+{
+    int at = -1;
+    for (int i = 0; i < *n; ++i)
+        if (perm[i] == 0 && isep[0] == -1) at = i;
+    METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSep(n, xadj, adjncy, isep, perm, iperm);
+    if (at != -1) perm[at] = iperm[at] = -*n;
 }
 
 } // extern "C"

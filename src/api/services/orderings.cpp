@@ -287,6 +287,93 @@ EXPORT void METIS41PARALLELVEXTRAL_genmmd(int n, const int* xadj, const int* adj
     *ncsub = order_by_degree({n, xadj, adjncy, 1}, {.tolerance = delta, .tips_first = true}, perm, invp);
 }
 
+EXPORT void pmmd_vextral_(const int* n, const int*, const int*, const int* xadj, const int* adjncy, int* invp, int* perm,
+                          const int* delta, int*, int*, int*, int*, const int*, int* nofsub)
+{
+    *nofsub = order_by_degree({*n, xadj, adjncy, 1}, {.tolerance = *delta}, perm, invp);
+}
+
+EXPORT void ixddecomp_(const int* parts, const int* n, int* nint, const int* xadj, const int* adjncy, int* perm, int* invp, int*, int* cut)
+{
+    *nint = 0;
+    if (*parts <= 1) return;
+    vx::Decomposition found;
+    if (!succeeds([&] { found = vx::decompose(checked({*n, xadj, adjncy, 1}), *parts); })) {
+        keep_order(*n, 1, perm, invp);
+        *cut = -1;
+        return;
+    }
+    write_order(found.perm, 1, perm, invp);
+    *nint = std::min(*n - found.first.back() + 2, *n);          // two more than separate the parts
+    *cut = found.cut;
+}
+
+EXPORT void cmd_vextral_(const int* n, const int* xadj, const int* adjncy, int* invp, int* perm, const int* delta, int*, int*, int*, int*,
+                         const int*, int* nofsub, int* nint, int* marks, const int* isepmd)
+{
+    const Rows graph{*n, xadj, adjncy, 1};
+    const int free = *n - std::clamp(*nint, 0, std::max(*n, 0));
+    std::fill_n(marks, std::max(*n, 0), 0);
+    for (int k = free + 1; k <= *n; ++k) marks[perm[k - 1] - 1] = k;
+    const bool done = succeeds([&] {
+        std::vector<char> held(*n);
+        std::transform(marks, marks + *n, held.begin(), [](int mark) { return mark != 0; });
+        vx::MinimumDegreeOrder found = minimum_degree(graph, {.tolerance = *delta, .without_last = *isepmd == 0}, {}, held);
+        if (*isepmd == 0)
+            for (int k = free + 1; k <= *n; ++k) found.perm.push_back(perm[k - 1] - 1);
+        write_order(found.perm, 1, perm, invp);
+        *nofsub = int(found.subscripts);
+    });
+    if (!done) keep_order(*n, 1, perm, invp);
+    if (*isepmd != 0) {
+        *nint = 0;
+        std::fill_n(marks, std::max(*n, 0), 0);
+    }
+}
+
+EXPORT void gepcmd_vextral_(const int* n, const int*, const int* nthrd, const int*, const int*, const int* xadj, const int* adjncy,
+                            const int* maxint, const int* delta, int* invp, int* perm, int* marks, int* w2, int* w3, int* w4, int* w5,
+                            int*, int*, const int* isepmd, int* nint, int*)
+{
+    int cut = 0, subscripts = 0;
+    ixddecomp_(nthrd, n, nint, xadj, adjncy, perm, invp, nullptr, &cut);
+    cmd_vextral_(n, xadj, adjncy, invp, perm, delta, w2, w3, w4, w5, maxint, &subscripts, nint, marks, isepmd);
+}
+
+EXPORT void METIS41PARALLELVEXTRAL_NodeND_ord(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag, const int* options,
+                                              int* perm, int* iperm, int, int, float)
+{
+    METIS41VEXTRAL_NodeND(nvtxs, xadj, adjncy, numflag, options, perm, iperm);
+}
+
+EXPORT void metis_rcm_impl(int n, const int* xadj, const int* adjncy, int* perm)
+{
+    const auto degree = [&](int v) { return xadj[v + 1] - xadj[v]; };
+    int free = n;
+    const bool done = succeeds([&] {
+        std::vector<int> next;
+        std::vector<char> reached(std::max(n, 0));
+        const auto place = [&](int v) { reached[v] = true, perm[--free] = v; };
+        for (int v = 0; v < n; ++v)
+            if (degree(v) == 0) place(v);
+        for (int at = free; free > 0;) {                // the next vertex whose neighbours follow stands at at-1
+            if (at == free) {
+                int root = -1;
+                for (int v = 0; v < n; ++v)
+                    if (!reached[v] && (root == -1 || degree(v) < degree(root))) root = v;
+                place(root);
+            }
+            const int v = perm[--at];
+            next.clear();
+            for (int k = xadj[v]; k < xadj[v + 1]; ++k)
+                if (!reached[adjncy[k]]) reached[adjncy[k]] = true, next.push_back(adjncy[k]);
+            std::ranges::stable_sort(next, {}, degree);
+            for (const int u : next) place(u);
+        }
+    });
+    if (!done) std::iota(perm, perm + std::max(n, 0), 0);
+}
+
 EXPORT void amdvextral_defaults_(double* control) { amd_defaults(control); }
 
 EXPORT int amdvextral_order_(const int* n, const int* Ap, const int* Ai, int* P, double* control, double* info)

@@ -1,0 +1,177 @@
+// Steps of the dissections: covers of bipartite graphs, gains, sorts by key. Numbered from 0.
+
+#include <algorithm>
+#include <cstdlib>
+#include <new>
+#include <vector>
+
+#include "api/export.h"
+#include "vextral_services.h"
+
+namespace {
+
+/// What a walk along alternating paths from the vertices without a partner reaches.
+enum Class : int { row_from_columns = 1, row_alone, row_from_rows, column_from_columns, column_alone, column_from_rows };
+
+/// Vertices of the side where it starts lead to all neighbours, those of the other side to their partner.
+void walk(const int* bxadj, const int* badjncy, int root, const int* mate, int* classes, bool starts_here, int own, int other)
+{
+    struct Step { int vertex; bool here; };
+    std::vector<Step> stack{{root, starts_here}};
+    while (!stack.empty()) {
+        const auto [v, here] = stack.back();
+        stack.pop_back();
+        const int wanted = here ? own : other;
+        if (classes[v] == wanted) continue;
+        classes[v] = wanted;
+        if (here)
+            for (int k = bxadj[v + 1]; k-- > bxadj[v];) stack.push_back({badjncy[k], false});
+        else if (mate[v] != -1) stack.push_back({mate[v], true});
+    }
+}
+
+template <class Work> void in_memory(Work&& work)
+{
+    try {
+        work();
+    } catch (const std::bad_alloc&) {
+    }
+}
+
+} // namespace
+
+extern "C" {
+
+EXPORT void METIS41PARALLELVEXTRAL_MinCover_ColDFS(const int* bxadj, const int* badjncy, int root, const int* mate, int* classes, int code)
+{
+    in_memory([&] { walk(bxadj, badjncy, root, mate, classes, code == 0, row_from_rows, column_from_rows); });
+}
+
+EXPORT void METIS41PARALLELVEXTRAL_MinCover_RowDFS(const int* bxadj, const int* badjncy, int root, const int* mate, int* classes, int code)
+{
+    in_memory([&] { walk(bxadj, badjncy, root, mate, classes, code == 0, column_from_columns, row_from_columns); });
+}
+
+EXPORT int METIS41PARALLELVEXTRAL_MinCover_Augment(const int* bxadj, const int* badjncy, int start, int* mate, int* flag, int* level, int maxlevel)
+{
+    flag[start] = 2;
+    for (int k = bxadj[start]; k < bxadj[start + 1]; ++k) {
+        const int row = badjncy[k];
+        if (flag[row] != 1 || level[row] != maxlevel) continue;
+        flag[row] = 2;
+        if (maxlevel != 0 && !METIS41PARALLELVEXTRAL_MinCover_Augment(bxadj, badjncy, mate[row], mate, flag, level, maxlevel - 1)) continue;
+        mate[start] = row;
+        mate[row] = start;
+        return 1;
+    }
+    return 0;
+}
+
+EXPORT void METIS41PARALLELVEXTRAL_MinCover_Decompose(const int* bxadj, const int* badjncy, int a, int b, const int* mate, int* cover, int* csize)
+{
+    *csize = 0;
+    in_memory([&] {
+        std::vector<int> classes(b, column_alone);
+        std::fill_n(classes.begin(), a, row_alone);
+        for (int v = 0; v < a; ++v)
+            if (mate[v] == -1) walk(bxadj, badjncy, v, mate, classes.data(), true, row_from_rows, column_from_rows);
+        for (int v = a; v < b; ++v)
+            if (mate[v] == -1) walk(bxadj, badjncy, v, mate, classes.data(), true, column_from_columns, row_from_columns);
+        const auto count = [&](int wanted) { return int(std::ranges::count(classes, wanted)); };
+        const int one = count(row_from_columns), two = count(row_alone), five = count(column_alone), six = count(column_from_rows);
+        const int undecided = std::abs(one + two - six) < std::abs(one - five - six) ? row_alone : column_alone;     // the more even cover
+        for (int v = 0; v < b; ++v)
+            if (classes[v] == row_from_columns || classes[v] == column_from_rows || classes[v] == undecided) cover[(*csize)++] = v;
+    });
+}
+
+EXPORT void METIS41PARALLELVEXTRAL_MinCover(const int* bxadj, const int* badjncy, int a, int b, int* cover, int* csize)
+{
+    *csize = 0;
+    in_memory([&] {
+        std::vector<int> mate(b, -1), flag(b), level(b), queue, ends;
+        for (int v = 0; v < a; ++v)
+            for (int k = bxadj[v]; k < bxadj[v + 1] && mate[v] == -1; ++k)
+                if (mate[badjncy[k]] == -1) mate[mate[v] = badjncy[k]] = v;
+        for (;;) {                                      // shortest augmenting paths, as many at once as have no vertex in common
+            std::ranges::fill(flag, 0);
+            std::ranges::fill(level, -1);
+            queue.clear();
+            ends.clear();
+            for (int v = 0; v < a; ++v)
+                if (mate[v] == -1) level[v] = 0, queue.push_back(v);
+            int longest = b;
+            for (std::size_t q = 0; q < queue.size(); ++q) {
+                const int row = queue[q];
+                if (level[row] > longest) break;
+                flag[row] = 1;
+                for (int k = bxadj[row]; k < bxadj[row + 1]; ++k) {
+                    const int column = badjncy[k];
+                    if (flag[column] != 0) continue;
+                    flag[column] = 1;
+                    if (mate[column] == -1) longest = level[row], ends.push_back(column);
+                    else if (level[row] < longest) level[mate[column]] = level[row] + 1, queue.push_back(mate[column]);
+                }
+            }
+            if (ends.empty()) break;
+            for (const int column : ends) METIS41PARALLELVEXTRAL_MinCover_Augment(bxadj, badjncy, column, mate.data(), flag.data(), level.data(), longest);
+        }
+        METIS41PARALLELVEXTRAL_MinCover_Decompose(bxadj, badjncy, a, b, mate.data(), cover, csize);
+    });
+}
+
+EXPORT int METIS41PARALLELVEXTRAL_ComputeMaxNodeGain(int nvtxs, const int* xadj, const int* adjncy, const int* vwgt)
+{
+    int most = 0;
+    for (int v = 0; v < nvtxs; ++v) {
+        int sum = 0;
+        for (int k = xadj[v]; k < xadj[v + 1]; ++k) sum += vwgt[adjncy[k]];
+        most = std::max(most, sum);
+    }
+    return most;
+}
+
+EXPORT int ComputeMaxNodeGain_parallel(int nvtxs, const int* xadj, const int* adjncy, const int* vwgt, int)
+{
+    return METIS41PARALLELVEXTRAL_ComputeMaxNodeGain(nvtxs, xadj, adjncy, vwgt);
+}
+
+EXPORT void METIS41PARALLELVEXTRAL_ikeysort(int n, pnd_keyval* records)
+{
+    std::sort(records, records + std::max(n, 0), [](const pnd_keyval& x, const pnd_keyval& y) { return x.key < y.key; });
+}
+
+EXPORT void ikeysort_vextral(int n, pnd_keyval* records, int) { METIS41PARALLELVEXTRAL_ikeysort(n, records); }
+
+EXPORT void METIS41PARALLELVEXTRAL_BucketSortKeysInc(int n, int max, const int* keys, const int* tperm, int* perm)
+{
+    in_memory([&] {
+        std::vector<int> next(max + 2);
+        for (int i = 0; i < n; ++i) ++next[keys[i] + 1];
+        for (int k = 0; k < max; ++k) next[k + 1] += next[k];
+        for (int i = 0; i < n; ++i) perm[next[keys[tperm[i]]]++] = tperm[i];
+    });
+}
+
+EXPORT void metis_quicksort_int_int(int* keys, int* values, int lo, int hi)
+{
+    while (lo < hi) {
+        const int pivot = keys[hi];
+        int i = lo, j = hi - 1;
+        const auto exchange = [&](int x, int y) {
+            std::swap(keys[x], keys[y]);
+            std::swap(values[x], values[y]);
+        };
+        for (;; ++i, --j) {
+            while (keys[i] < pivot) ++i;
+            while (j > lo && keys[j] > pivot) --j;
+            if (i >= j) break;
+            exchange(i, j);
+        }
+        exchange(i, hi);
+        metis_quicksort_int_int(keys, values, lo, i - 1);
+        lo = i + 1;
+    }
+}
+
+} // extern "C"
