@@ -734,34 +734,65 @@ void smat_eigenvalues_jdbsym(void);
 
 /* ---- Orderings that keep pairs of pivots together ------------------------------------------------------------------------ */
 
+/* Pivots of one and two rows of a symmetric matrix stand one behind the other in the pair ordering. Bit k of one_by_one (also
+ * called sym_perm_1x1_pivots) is set when position k holds a pivot of one row; when not, k and k + 1 hold one of two. These bits
+ * number positions of the pair ordering, whatever comes behind it. */
+
+/* p: the pair ordering that follows from the cycles of a matching M. Only the order of A counts. */
 void smat_reordering_matching_sym2(smat *A, perm *M, perm *p, bitvec *sym_perm_1x1_pivots);
+/* Makes one row of each pivot, in place. A: a triangle without values that already has the pair ordering. cmap, which has room
+ * for the order of A, gets the first position of each pivot. */
 void compress_2x2_blocks(smat *A, bitvec *one_by_one, perm *cmap);
+/* From an order O of the condensed matrix, which is inverted, that of all positions. */
 perm *expand_cond_perm(bitvec *one_by_one, perm *cmap, perm *O);
+/* Both, with a dissection in between, for a matrix that p brings into the pair ordering. */
 perm *condense_metis_perm(smat *A, bitvec *one_by_one, perm *p);
+/* These change a pair ordering p of a triangle whose rows begin with the diagonal entry: single pivots that are 0 go to the end;
+ * weak ones wait for their partner, which stands in the same cycle. */
 void put_zero_1x1s_to_end(smat *A, perm *p, bitvec *one_by_one);
 void enforce_2x2_blocking_order(smat *A, perm *p, permcycle *cycles);
 int smat_reordering_identity(smat *A, perm *p);
-int smat_reordering_vextral_wsmp_(int *n, int *ia, int *ja, double *a, int *ia_out, int *ja_out, double *a_out, int *perm,
-                                  double *scale, int *blocks, int *keep);
-int smat_reordering_match_rcm_(int *n, int *ia, int *ja, double *a, int *ia_out, int *ja_out, double *a_out, int *perm,
-                               double *scale, int *blocks);
-int smat_reordering_scaling_(int *n, int *ia, int *ja, double *a, int *perm, double *scale);
-int smat_reordering_spikercm_(int *n, int *ia, int *ja, double *a, int *perm);
+
+/* For Fortran: upper triangles on arrays that are numbered from 1. perm and blocks are numbered from 0. The first one scales the
+ * matrix by a matching, orders it by a dissection that keeps pairs together, and writes the result to the arrays ..._out; blocks
+ * gets the number of the pivot at each position of the pair ordering. keep != 0: perm and scale are those of the caller. */
+int smat_reordering_vextral_wsmp_(const int *n, const int *ia, const int *ja, const double *a, int *ia_out, int *ja_out,
+                                  double *a_out, int *perm, double *scale, int *blocks, const int *keep);
+/* Of this one only blocks tells something: the matrix comes back as it is. */
+int smat_reordering_match_rcm_(const int *n, const int *ia, const int *ja, const double *a, int *ia_out, int *ja_out,
+                               double *a_out, int *perm, double *scale, int *blocks);
+/* Scales a in place; perm: the pair ordering. */
+int smat_reordering_scaling_(const int *n, const int *ia, const int *ja, double *a, int *perm, double *scale);
+/* Reverse Cuthill-McKee for a whole matrix. */
+int smat_reordering_spikercm_(const int *n, const int *ia, const int *ja, const double *a, int *perm);
 
 /* ---- Fill-reducing orderings --------------------------------------------------------------------------------------------- */
 
+/* Of the graph of A + A^T. p: the new position of each row. */
+
+/* The graph itself without loops, into arrays of the caller or, where these are NULL, new ones. Returns the largest degree. */
 int smat_build_adjacency(smat *A, int **xadj, int **adjncy);
 void smat_reordering_metis(smat *A, perm *p);
+/* Parts with few edges between them, one after the other: here p lists the row at each position. Part k begins at part_ptr[k],
+ * which has nparts + 1 entries. */
 void smat_reordering_metis_PartGraphKway(smat *A, perm *p, int nparts, int *part_ptr);
+/* A dissection on all threads. ddist->n: twice the number of parts that are wanted, at most 128. It gets the first and last
+ * position of parts that no edge joins, and needs room for twice the next power of 2. */
 void smat_reordering_metis_ddist(smat *A, perm *p, perm *ddist);
 void smat_reordering_rcm(smat *A, perm *p);
 void smat_reordering_amd(smat *A, perm *p);
-void smat_unsym_reordering_mps_sr(smat *A, perm *p, vec *u, vec *v);
 
 /* ---- Matching large entries ---------------------------------------------------------------------------------------------- */
 
+/* p->p[j]: the row for column j, so that the product of these entries is as large as possible; a singular matrix gets as many
+ * entries as possible and any permutation that has them. u and v: logarithms of factors for rows and columns after which these
+ * entries have modulus 1 and no other one a larger; all 0 when they would be extreme. Square matrices. */
 void smat_unsym_reordering_mps(smat *A, perm *p, vec *u, vec *v);
+void smat_unsym_reordering_mps_sr(smat *A, perm *p, vec *u, vec *v);
+/* With warm != 0 the search begins with the v of the caller, negated. */
 void smat_unsym_reordering_mps_ps(smat *A, perm *p, vec *u, vec *v, unsigned warm);
+/* The largest sum of the entries of G, a whole real matrix of any shape; -1: a column without a row. u[i] + v[j] >= G(i,j), with
+ * = for matched entries. */
 void smat_maxmatching(smat *G, perm *matching, vec *u, vec *v, unsigned warm);
 
 /* ---- Symmetric matchings ------------------------------------------------------------------------------------------------- */
@@ -781,22 +812,37 @@ void smat_remove_vars(smat *A, vec *b, unsigned nkeep, jdxlist *list, smat **R_o
 
 /* ---- Independent sets, orders by equation and block ---------------------------------------------------------------------- */
 
+/* p: the new position of each row; those of the set come first. */
+
+/* Rows that have no entry in each other's columns, taken in index order. Returns how many are left over. */
 unsigned smat_reordering_indset_greedy(smat *A, perm *p);
+/* The same, longest rows first. */
 void smat_reordering_indset_decreasing(smat *A, perm *p);
+/* Blocks of up to bsize rows that are joined only among themselves. Returns how many rows they have. */
 unsigned smat_reordering_block_indset(smat *A, perm *p, unsigned bsize);
+/* The unknowns come node by node, neq each; afterwards equation by equation. order: the unknown that makes each group. */
 void smat_reordering_equations(smat *A, perm *p, unsigned neq);
-void smat_reordering_equations_expl(smat *A, perm *p, unsigned neq, unsigned *order);
-void smat_reordering_block_coupling(smat *A, unsigned nblocks, unsigned *sizes, unsigned **new_sizes, perm *p, double tol);
-void smat_reordering_blocknorm_coupling(smat *A, unsigned nblocks, unsigned *sizes, unsigned **new_sizes, perm *p, double tol1,
-                                        double tol2, double w);
+void smat_reordering_equations_expl(smat *A, perm *p, unsigned neq, const unsigned *order);
+/* Blocks of consecutive variables, which give variables to blocks before them: to the first one with an entry above tol in their
+ * column, or, of three blocks, to the one before when they are coupled to the last block more than to the others. new_sizes: an
+ * array to be freed. */
+void smat_reordering_block_coupling(smat *A, unsigned nblocks, const unsigned *sizes, unsigned **new_sizes, perm *p, double tol);
+void smat_reordering_blocknorm_coupling(smat *A, unsigned nblocks, const unsigned *sizes, unsigned **new_sizes, perm *p,
+                                        double tol1, double tol2, double w);
 
 /* ---- Pivots of one and two rows ------------------------------------------------------------------------------------------ */
 
+/* match fills a matching and logarithms of factors, such as smat_unsym_reordering_mps; order fills an order, such as
+ * smat_reordering_metis. scale: factors for rows and columns alike. p: an order in which pairs of pivots stay together. The
+ * second function stops at the pair ordering, to which one_by_one belongs in both. They return 1. */
 int smat_symmetrize_combine_2x2_frr(smat *A, perm *p, vec *scale, void (*match)(smat *, perm *, vec *, vec *),
                                     void (*order)(smat *, perm *), bitvec *one_by_one);
-int smat_symmetrize_scaling_frr(smat *A, perm *p, vec *scale, void (*match)(smat *, perm *, vec *, vec *), void (*ignored)(smat *,
-                                perm *), bitvec *one_by_one);
+int smat_symmetrize_scaling_frr(smat *A, perm *p, vec *scale, void (*match)(smat *, perm *, vec *, vec *),
+                                void (*ignored)(smat *, perm *), bitvec *one_by_one);
+/* The pair ordering of a symmetric matching sm, in which the bits of matched rows are set in pairs. */
 void build_diag22_reordering(perm *sm, bitvec *pairs, perm *s22p, bitvec *one_by_one);
+/* The structure of a triangle, enlarged so that both rows of a pair have the same columns; all bits of one_by_one are set. map:
+ * where each entry of A went. */
 smat *build_padded_2x2_mat(smat *A, perm *s22p, bitvec *one_by_one, perm *map, void *ignored);
 
 /* ---- Growth of inverse factors, step by step ----------------------------------------------------------------------------- */

@@ -80,6 +80,18 @@ int reverse_cuthill_mckee(const OpenGraph& graph, int root, int* degree, int* or
     return size;
 }
 
+void reverse_cuthill_mckee(const Rows& edges, int* order, int* open, int* level_start)
+{
+    const OpenGraph graph{edges, open};
+    std::fill_n(open, edges.n, 1);
+    for (int i = 0, next = 0; i < edges.n; ++i) {
+        if (!open[i]) continue;
+        int root = i;
+        find_far_root(graph, root, level_start, order + next);
+        next += reverse_cuthill_mckee(graph, root, level_start, order + next);
+    }
+}
+
 int find_level_separator(const OpenGraph& graph, int root, int* separator, int* level_start, int* vertices)
 {
     const int levels = find_far_root(graph, root, level_start, vertices);

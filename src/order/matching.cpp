@@ -402,25 +402,26 @@ Weights collect_weights(const Matrix& matrix, int source_rows, int rows, int col
     return result;
 }
 
-/// The same for the leading block of a matrix whose entries are stored in the order that is wanted.
-Weights copy_weights(const Matrix matrix, int leading)
+/// The same for the first rows and columns of a matrix whose entries are stored in the order that is wanted.
+Weights copy_weights(const Matrix matrix, int rows, int columns)
 {
     const Rows source = matrix.rows;
+    const int entries = rows > 0 ? source.end(rows - 1) : 0;
     Weights result;
-    result.columns = leading;
-    result.start.resize(leading + 1);
-    result.column = Buffer<int>(source.end(leading - 1));
-    result.weight = Buffer<double>(source.end(leading - 1));
+    result.columns = columns;
+    result.start.resize(rows + 1);
+    result.column = Buffer<int>(entries);
+    result.weight = Buffer<double>(entries);
     int* const column = result.column.data();
     double* const weight = result.weight.data();
     int kept = 0;
-    for (int i = 0; i < leading; ++i) {
+    for (int i = 0; i < rows; ++i) {
         for (int k = source.first(i), end = source.end(i); k < end; ++k) {
             const int j = source.column(k);
             const double size = magnitude(matrix, k);
             column[kept] = j;
             weight[kept] = size;
-            kept += int(j < leading) & int(size > 0) & int(size <= largest);
+            kept += int(j < columns) & int(size > 0) & int(size <= largest);
         }
         result.start[i + 1] = kept;
     }
@@ -432,7 +433,7 @@ Weights copy_weights(const Matrix matrix, int leading)
 
 Weights log_magnitudes(const Matrix& matrix, int leading, int threads)
 {
-    if (!is_symmetric(matrix.type)) return copy_weights(matrix, leading);
+    if (!is_symmetric(matrix.type)) return copy_weights(matrix, leading, leading);
     Weights result = collect_weights(matrix, leading, leading, leading, threads, [=](int i, int j, const auto& take) {
         if (j >= leading) return;
         take(i, j);
@@ -447,6 +448,16 @@ Weights log_couplings(const Matrix& matrix, int split, int leading, int threads)
     return collect_weights(matrix, split, leading - split, split, threads, [=](int i, int j, const auto& take) {
         if (j >= split && j < leading) take(j - split, i);
     });
+}
+
+Weights log_stored(const Matrix& matrix, int columns) { return copy_weights(matrix, matrix.rows.n, columns); }
+
+Weights weights_from(const Rows& rows, int columns, const double* values)
+{
+    Weights result{columns, {rows.start, rows.start + rows.n + 1}, Buffer<int>(rows.entries()), Buffer<double>(rows.entries())};
+    std::copy_n(rows.index, rows.entries(), result.column.data());
+    std::copy_n(values, rows.entries(), result.weight.data());
+    return result;
 }
 
 Matching find_matching(Weights weights, std::vector<double> column_weight)
@@ -485,6 +496,16 @@ Matching find_diagonal(Weights weights)
     Matching matching = find_matching(std::move(weights), std::move(heaviest));
     complete(matching);
     return matching;
+}
+
+bool keep_usable(Matching& matching)
+{
+    constexpr double limit = 512 * std::numbers::ln2;
+    const auto small = [](double log) { return std::abs(log) < limit; };
+    if (std::ranges::all_of(matching.row_log, small) && std::ranges::all_of(matching.column_log, small)) return true;
+    std::ranges::fill(matching.row_log, 0.0);
+    std::ranges::fill(matching.column_log, 0.0);
+    return false;
 }
 
 } // namespace vx

@@ -20,8 +20,8 @@ struct Weights {
     int rows() const { return int(start.size()) - 1; }
 };
 
-/// Gives rows to columns. With the weights of log_magnitudes() the exponentials of row_log[i] and column_log[j] are scaling factors
-/// after which the matched entries have modulus 1 and no entry is larger.
+/// Gives rows to columns. With the weights of log_magnitudes() the exponentials of row_log[i] and column_log[j] are scaling
+/// factors after which the matched entries have modulus 1 and no entry is larger.
 struct Matching {
     std::vector<int> row_of;            // by column; -1: none
     std::vector<double> row_log;        // the largest double: no entry in this row
@@ -37,22 +37,31 @@ inline double magnitude(const Matrix& matrix, std::int64_t entry)
     return square > 1e-280 && square < 1e280 ? std::sqrt(square) : std::hypot(real, imaginary);     // mostly the quick way
 }
 
-/// The logarithms of the moduli in the leading block, of symmetric types in both triangles. Zeros and what is no finite number have
-/// no entry.
+/// The logarithms of the moduli in the leading block, of symmetric types in both triangles. Zeros and what is no finite number
+/// have no entry.
 Weights log_magnitudes(const Matrix& matrix, int leading, int threads);
 
-/// The same for the equations split .. leading-1 of a symmetric matrix, as rows, and those before them.
+/// The same for what is stored of a matrix that need not be square.
+Weights log_stored(const Matrix& matrix, int columns);
+
+/// Weights as they are given.
+Weights weights_from(const Rows& rows, int columns, const double* values);
+
+/// The logarithms for the equations split .. leading-1 of a symmetric matrix, as rows, and those before them.
 Weights log_couplings(const Matrix& matrix, int split, int leading, int threads);
 
 /// Matches as many rows as possible and, of all ways to do it, takes the one whose entries have the largest sum of
 /// weight - column_weight[j]. For each entry weight + row_log + column_log is at most 0, and exactly 0 for the matched ones.
 Matching find_matching(Weights weights, std::vector<double> column_weight);
 
-/// Turns the matching of a square matrix into a permutation: a column that is left over gets a row that is left over, its own when
-/// possible.
+/// Turns the matching of a square matrix into a permutation: a column that is left over gets a row that is left over, its own
+/// when possible.
 void complete(Matching& matching);
 
 /// The permutation of a square matrix that has the largest product on the diagonal.
 Matching find_diagonal(Weights weights);
+
+/// Scaling factors that would take numbers to the end of their range are worse than none: all become 1 and the answer is false.
+bool keep_usable(Matching& matching);
 
 } // namespace vx

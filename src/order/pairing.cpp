@@ -41,6 +41,30 @@ std::vector<int> find_pairs(const Matrix& matrix, std::span<const int> matched_r
     return partner;
 }
 
+Groups pivots_of(std::span<const int> matched_row)
+{
+    const std::size_t n = matched_row.size();
+    std::vector<unsigned> equation(n), cycles(n + 1);
+    const int count = find_cycles(matched_row, equation.data(), cycles.data());
+    Groups pivots;
+    std::vector<int> left_over;
+    for (int c = 0; c < count; ++c) {
+        unsigned k = cycles[c];
+        const unsigned end = cycles[c + 1];
+        if (end - k > 1 && (end - k) % 2 == 1) left_over.push_back(int(equation[k++]));
+        while (k < end) {
+            pivots.member.push_back(int(equation[k++]));
+            if (k < end) pivots.member.push_back(int(equation[k++]));
+            pivots.close();
+        }
+    }
+    for (; !left_over.empty(); left_over.pop_back()) {
+        pivots.member.push_back(left_over.back());
+        pivots.close();
+    }
+    return pivots;
+}
+
 Pattern pad_pairs(const Rows& rows, const std::vector<int>& partner)
 {
     const auto produce = [&](int, const auto& emit) {

@@ -3,14 +3,18 @@
 #include <span>
 #include <vector>
 
+#include "order/groups.h"
 #include "sparse/rows.h"
 
 namespace vx {
 
-/// Pivots of a symmetric matrix from a matching of its equations: the cycles of the matching fall into pairs, whose equations then have a
-/// large entry in common, and single ones. Two equations that both have a diagonal entry of their own stay single. Returns for each
-/// equation its partner or itself.
+/// Pivots of a symmetric matrix from a matching of its equations: the cycles of the matching fall into pairs, whose equations
+/// then have a large entry in common, and single ones. Two equations that both have a diagonal entry of their own stay single.
+/// Returns for each equation its partner or itself.
 std::vector<int> find_pairs(const Matrix& matrix, std::span<const int> matched_row);
+
+/// The same from the matching alone, pivot by pivot: cycle by cycle, and at the end what odd cycles of three and more leave over.
+Groups pivots_of(std::span<const int> matched_row);
 
 /// The upper triangle `rows`, enlarged so that both equations of every 2×2 pivot have the same neighbours.
 Pattern pad_pairs(const Rows& rows, const std::vector<int>& partner);

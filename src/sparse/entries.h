@@ -45,6 +45,14 @@ inline Rows rows_of(const smat& A)
     return {int(A.m), reinterpret_cast<const int*>(A.ia), reinterpret_cast<const int*>(A.ja), 0};
 }
 
+/// As the direct solver sees matrices.
+inline Matrix matrix_of(const smat& A)
+{
+    const MatrixType types[] = {MatrixType::real_general, MatrixType::real_symmetric, MatrixType::complex_general,
+                                MatrixType::complex_symmetric};
+    return {types[2 * (A.is_complex != 0) + (A.sym != 0)], rows_of(A), A.a};
+}
+
 template <class T> Entries<T> entries(const smat& A) { return {rows_of(A), int(A.n), A.sym != 0, reinterpret_cast<const T*>(A.a)}; }
 
 template <class T> std::span<T> values(vec& x) { return {reinterpret_cast<T*>(x.v), x.n}; }

@@ -64,8 +64,9 @@ void print_entries(const ZEMAVXTR_perm* perm, unsigned first, unsigned end)
     for (unsigned i = first; i < end; ++i) std::printf("%ld ", long(perm->p[i]));
 }
 
-/// How many cycles there are of each length.
-std::string lengths(const ZEMAVXTR_permcycle* cycles)
+} // namespace
+
+std::string vx::lengths(const ZEMAVXTR_permcycle* cycles)
 {
     std::vector<long> count(std::size_t(cycles->n) + 1);
     for (unsigned c = 0; c < cycles->ncycles; ++c) ++count[cycles->start[c + 1] - cycles->start[c]];
@@ -74,8 +75,6 @@ std::string lengths(const ZEMAVXTR_permcycle* cycles)
         if (count[length] > 0) text += "(len " + std::to_string(length) + ": " + std::to_string(count[length]) + ") ";
     return text;
 }
-
-} // namespace
 
 extern "C" {
 
@@ -246,7 +245,7 @@ EXPORT void ZEMAVXTR_permcycle_print(const ZEMAVXTR_permcycle* cycles)
 
 EXPORT void ZEMAVXTR_permcycle_print_hist(const ZEMAVXTR_permcycle* cycles)
 {
-    unless_out_of_memory([&] { std::printf("%s\n", lengths(cycles).c_str()); });
+    unless_out_of_memory([&] { std::printf("%s\n", vx::lengths(cycles).c_str()); });
 }
 
 EXPORT void ZEMAVXTR_permcycle_free(ZEMAVXTR_permcycle* cycles)
@@ -372,7 +371,7 @@ TWIN(permcycle_free, ZEMAVXTR_permcycle_free)
 
 EXPORT void permcycle_print_hist(permcycle* pc)
 {
-    or_end([&] { vx::log::status("%s", lengths(pc).c_str()); });
+    or_end([&] { vx::log::status("%s", vx::lengths(pc).c_str()); });
 }
 
 EXPORT void permcycle_map_2_cycles(permcycle* pc, perm* map, bitvec* mark_1x1)

@@ -23,8 +23,6 @@ using vx::Pattern, vx::Plan, vx::Range, vx::rows_of;
 
 namespace {
 
-constexpr double weak = 0.0001;         // pivots below it had better wait for their partner
-
 /// Pairs of first and last positions; returns how many there are.
 int write_domains(std::span<const Range> domains, int n, int* ddist)
 {
@@ -149,33 +147,6 @@ EXPORT void smat_reordering_metis51_ddist(const ZEMAVXTR_smat* A, ZEMAVXTR_perm*
     *marklevels = 1;
 }
 
-EXPORT ZEMAVXTR_smat* ZEMAVXTR_build_padded_2x2_mat(const ZEMAVXTR_smat* A, const ZEMAVXTR_perm* order, ZEMAVXTR_bitvec* flags,
-                                                    ZEMAVXTR_perm* map_o2f)
-{
-    DEMAND(map_o2f->n == A->nnz, "map_o2f->n == A->nnz");
-    return vx::unless_out_of_memory([&] {
-        std::vector<int> partner(order->p, order->p + order->n);
-        for (unsigned k = 0; k < order->n; ++k) {
-            const bool single = ZEMAVXTR_bitvec_is_set(flags, k);
-            partner[order->p[k]] = order->p[single ? k : k + 1];
-            if (!single) partner[order->p[k + 1]] = order->p[k];
-            if (!single) ++k;
-        }
-        const Pattern padded = vx::pad_pairs(rows_of(*A), partner);
-        ZEMAVXTR_smat* result = ZEMAVXTR_smat_new_nnz_struct(A->m, A->n, unsigned(padded.entries()), A->sym);
-        if (!result) return result;
-        std::ranges::copy(padded.start, result->ia);
-        std::ranges::copy(padded.index, result->ja);
-        for (unsigned i = 0; i < A->m; ++i)
-            for (unsigned k = A->ia[i], place = result->ia[i]; k < A->ia[i + 1]; ++k) {
-                while (result->ja[place] != A->ja[k]) ++place;
-                map_o2f->p[k] = int(place);
-            }
-        for (unsigned k = 0; k < flags->size; ++k) ZEMAVXTR_bitvec_set(flags, k);
-        return result;
-    });
-}
-
 EXPORT unsigned ZEMAVXTR_smat_guess_constraint_size(const ZEMAVXTR_smat* A)
 {
     constexpr double negligible = 1e-8;
@@ -185,32 +156,6 @@ EXPORT unsigned ZEMAVXTR_smat_guess_constraint_size(const ZEMAVXTR_smat* A)
         if (k + 1 == A->ia[i + 1] && std::abs(A->a[k]) <= negligible) return A->m - i;
     }
     return 0;
-}
-
-EXPORT void ZEMAVXTR_enforce_2x2_blocking_order(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* order, const ZEMAVXTR_permcycle* pieces)
-{
-    DEMAND(A->sym, "A->sym");
-    vx::unless_out_of_memory([&] {
-        const auto pivot = [&](int i) { return A->ia[i] < A->ia[i + 1] ? std::abs(A->a[A->ia[i]]) : 0; };
-        std::vector<int> partner(A->m), equation(A->m), result;
-        for (unsigned c = 0; c < pieces->ncycles; ++c) {
-            const unsigned first = pieces->elems[pieces->start[c]], last = pieces->elems[pieces->start[c + 1] - 1];
-            partner[first] = int(last);
-            partner[last] = int(first);
-        }
-        vx::invert({order->p, order->n}, equation.data());
-        for (const int i : equation) {
-            const int other = partner[i];
-            const bool first = order->p[i] < order->p[other];
-            if (first && pivot(i) < weak) continue;                     // comes together with the other one
-            const bool waited = order->p[other] < order->p[i] && pivot(other) < weak;
-            if (waited && pivot(other) > pivot(i)) result.push_back(other);
-            result.push_back(i);
-            if (waited && pivot(other) <= pivot(i)) result.push_back(other);
-        }
-        DEMAND(result.size() == A->m, "mod_cnt == A->m");
-        vx::invert(result, order->p);
-    });
 }
 
 EXPORT void ZEMAVXTR_smat_equilibrate_ts(const ZEMAVXTR_smat* A, double* s)

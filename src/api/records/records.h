@@ -1,6 +1,7 @@
 #pragma once
 
 #include <new>
+#include <string>
 
 #include "base/owned.h"
 #include "sparse/arrange.h"
@@ -73,6 +74,9 @@ const double* find_value(const smat& A, unsigned i, unsigned j);
 
 /// Gives a record the contents of another one, which is released.
 void replace(smat* A, smat* by);
+
+/// How many cycles there are of each length, in words.
+std::string lengths(const permcycle* cycles);
 
 inline Rows rows_of(const ZEMAVXTR_smat& A)
 {

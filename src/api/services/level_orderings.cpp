@@ -28,14 +28,7 @@ extern "C" {
 
 EXPORT void genrcmvextral_(const int* n, const int* xadj, const int* adjncy, int* perm, int* mask, int* xls)
 {
-    const vx::OpenGraph all = graph(xadj, adjncy, mask, *n);
-    std::fill_n(mask, *n, 1);
-    for (int i = 0, next = 0; i < *n; ++i) {
-        if (!mask[i]) continue;
-        int root = i;
-        find_far_root(all, root, xls, perm + next);
-        next += reverse_cuthill_mckee(all, root, xls, perm + next);
-    }
+    vx::reverse_cuthill_mckee({*n, xadj, adjncy, 1}, perm, mask, xls);
     number_from_1(perm, *n);
 }
 

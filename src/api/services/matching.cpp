@@ -13,7 +13,7 @@
 #include "vextral_records.h"
 #include "vextral_services.h"
 
-using vx::Matching, vx::MatrixType, vx::unless_out_of_memory, vx::Weights;
+using vx::Matching, vx::MatrixType, vx::unless_out_of_memory;
 
 namespace {
 
@@ -25,11 +25,8 @@ Matching match_rows(int n, const int* ia, const int* ja, const double* a)
 /// What a matrix of logarithms finds.
 Matching match(const ZEMAVXTR_smat* logs, const double* column_weight)
 {
-    Weights weights{int(logs->n), {logs->ia, logs->ia + logs->m + 1}, vx::Buffer<int>(logs->nnz), vx::Buffer<double>(logs->nnz)};
-    std::copy_n(logs->ja, logs->nnz, weights.column.data());
-    std::copy_n(logs->a, logs->nnz, weights.weight.data());
-    Matching found = find_matching(std::move(weights), column_weight ? std::vector(column_weight, column_weight + logs->n)
-                                                                     : std::vector<double>(logs->n));
+    Matching found = find_matching(vx::weights_from(vx::rows_of(*logs), int(logs->n), logs->a),
+                                   column_weight ? std::vector(column_weight, column_weight + logs->n) : std::vector<double>(logs->n));
     if (logs->m == logs->n) complete(found);
     return found;
 }

@@ -1,0 +1,105 @@
+// Matchings of rows and columns with large entries, on the records of C programs.
+
+#include "order/matching.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "api/export.h"
+#include "api/records/records.h"
+#include "api/records/reorderings.h"
+#include "base/log.h"
+#include "base/timer.h"
+
+using namespace vx;
+
+namespace {
+
+void write(const Matching& found, perm* p, vec* u, vec* v)
+{
+    std::ranges::copy(found.row_of, p->p);
+    std::ranges::copy(found.row_log, u->v);
+    std::ranges::copy(found.column_log, v->v);
+}
+
+Matching match_diagonal(const smat& A)
+{
+    DEMAND(A.m == A.n, "mat->m == mat->n");
+    return find_diagonal(log_magnitudes(matrix_of(A), int(A.n), 1));
+}
+
+/// start: what columns cost at first, or NULL. Of a square matrix all rows get a column.
+Matching match(Weights weights, const vec* start)
+{
+    const int rows = weights.rows(), columns = weights.columns;
+    Matching found =
+        find_matching(std::move(weights), start ? std::vector(start->v, start->v + columns) : std::vector<double>(columns));
+    std::vector<bool> matched(rows);
+    for (const int row : found.row_of)
+        if (row >= 0) matched[row] = true;
+    for (int i = 0; i < rows; ++i)
+        if (!matched[i]) log::warning("Structurally singular matrix (row %d).", i);
+    if (rows == columns) complete(found);
+    return found;
+}
+
+} // namespace
+
+void vx::match_largest_product(smat* A, perm* p, vec* u, vec* v)
+{
+    or_end([&] {
+        LOG_DEBUG("Maximum weighted matching...");
+        Stopwatch watch;
+        Matching found = match_diagonal(*A);
+        if (!keep_usable(found)) log::warning("Large scaling factors from MPS: Don't scale.");
+        write(found, p, u, v);
+        log::status("Maximum matching took %f secs.", watch.lap());
+    });
+}
+
+extern "C" {
+
+EXPORT void smat_unsym_reordering_mps(smat* A, perm* p, vec* u, vec* v) { match_largest_product(A, p, u, v); }
+
+EXPORT void smat_unsym_reordering_mps_sr(smat* A, perm* p, vec* u, vec* v)
+{
+    log::status("MPS_SR reordering ...");
+    Stopwatch watch;
+    try {
+        Matching found = match_diagonal(*A);
+        if (!keep_usable(found)) log::status("Large scaling factors from MPS_SR: Don't scale.");
+        write(found, p, u, v);
+    } catch (const std::bad_alloc&) {
+        log::status("Error in MPS_SR: %d", -2);
+        std::iota(p->p, p->p + p->n, 0);
+        std::fill_n(u->v, u->n, 0.0);
+        std::fill_n(v->v, v->n, 0.0);
+    }
+    log::status("MPS_SR reordering took %f secs.", watch.lap());
+}
+
+EXPORT void smat_unsym_reordering_mps_ps(smat* A, perm* p, vec* u, vec* v, unsigned warm)
+{
+    or_end([&] {
+        LOG_DEBUG("Maximum weighted matching...");
+        Stopwatch watch;
+        const Matrix matrix = matrix_of(*A);
+        Matching found = match(A->sym ? log_magnitudes(matrix, int(A->n), 1) : log_stored(matrix, int(A->n)), warm ? v : nullptr);
+        if (!keep_usable(found)) log::warning("Large scaling factors from MPS: Don't scale.");
+        write(found, p, u, v);
+        log::status("Maximum matching took %f secs.", watch.lap());
+    });
+}
+
+EXPORT void smat_maxmatching(smat* G, perm* matching, vec* u, vec* v, unsigned warm)
+{
+    DEMAND(!G->sym, "! G->sym");
+    or_end([&] {
+        const Matching found = match(weights_from(rows_of(*G), int(G->n), G->a), warm ? v : nullptr);
+        write(found, matching, u, v);
+        for (vec* const duals : {u, v})
+            for (unsigned i = 0; i < duals->n; ++i) duals->v[i] = -duals->v[i];
+    });
+}
+
+} // extern "C"
