@@ -28,7 +28,7 @@ void ZEMAVXTR_perm_set(ZEMAVXTR_perm *perm, int value);                         
 void ZEMAVXTR_perm_clear(ZEMAVXTR_perm *perm);
 void ZEMAVXTR_perm_ident(ZEMAVXTR_perm *perm);                                              /* perm */
 void ZEMAVXTR_perm_mirror(ZEMAVXTR_perm *perm);                                             /* reverses the order */
-void ZEMAVXTR_perm_invert(ZEMAVXTR_perm *perm);
+void ZEMAVXTR_perm_invert(ZEMAVXTR_perm *perm);                 /* ((unsigned int) tmp_perm->p[i]) < (perm->n) */
 void ZEMAVXTR_perm_permute(ZEMAVXTR_perm *p1, const ZEMAVXTR_perm *p2);         /* p1[i] := p2[p1[i]]; p1->n == p2->n */
 int ZEMAVXTR_perm_equal(const ZEMAVXTR_perm *perm1, const ZEMAVXTR_perm *perm2);            /* perm1->n == perm2->n */
 int ZEMAVXTR_perm_is_consistent(const ZEMAVXTR_perm *perm);                                 /* 1: a permutation; else says why */
@@ -88,12 +88,12 @@ ZEMAVXTR_prioq *ZEMAVXTR_prioq_new(unsigned capacity);
 ZEMAVXTR_prioq *ZEMAVXTR_pq_new_from_array(const double *prio, unsigned n);
 void ZEMAVXTR_pq_free(ZEMAVXTR_prioq *pq);
 void ZEMAVXTR_prioq_clear(ZEMAVXTR_prioq *pq);
-void ZEMAVXTR_prioq_insert(ZEMAVXTR_prioq *pq, unsigned element, double priority);
+void ZEMAVXTR_prioq_insert(ZEMAVXTR_prioq *pq, unsigned element, double priority);         /* pq->size < pq->elems_prealloc */
 int ZEMAVXTR_prioq_insert_replace_larger(ZEMAVXTR_prioq *pq, unsigned element, double priority);   /* 1: inserted or raised */
 unsigned ZEMAVXTR_pq_heap_shiftup(ZEMAVXTR_prioq *pq, unsigned place);                      /* after raising; its new place */
 unsigned ZEMAVXTR_pq_get_max_index(const ZEMAVXTR_prioq *pq);
 double ZEMAVXTR_pq_get_max_priority(const ZEMAVXTR_prioq *pq);
-unsigned ZEMAVXTR_pq_remove_max(ZEMAVXTR_prioq *pq);
+unsigned ZEMAVXTR_pq_remove_max(ZEMAVXTR_prioq *pq);                                        /* pq->size > 0 */
 void ZEMAVXTR_pq_inc1(ZEMAVXTR_prioq *pq, unsigned element);
 void ZEMAVXTR_pq_dec1(ZEMAVXTR_prioq *pq, unsigned element);
 void ZEMAVXTR_pq_print(const ZEMAVXTR_prioq *pq);

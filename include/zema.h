@@ -290,75 +290,84 @@ typedef struct parildlt_state parildlt_state;
 /* ---- Time, memory and the log -------------------------------------------------------------------------------------------- */
 
 int start_timing(struct timeval *start);
-double get_time_span(struct timeval *start);
-void print_trace(void);
+double get_time_span(struct timeval *start);                /* seconds since then */
+void print_trace(void);                                     /* the calls that led here, on standard output */
+/* Never NULL: without memory the process ends. free() releases what they return. */
 void *_zema_malloc(uint64_t count, uint64_t size);
 void *_zema_calloc(uint64_t count, uint64_t size);
 void *_zema_realloc(void *block, uint64_t count, uint64_t size);
+/* 0: no message at all; 1, as at the start: errors, warnings and status; 2: also iterations and details. */
 void zema_debug_set_level(int level);
 int zema_debug_get_level(void);
+/* A line in the log each, printf's way; the last one writes its text as it is, from level 2 on. */
 void _zema_print_error_msg(const char *format, ...);
 void _zema_print_warn_msg(const char *format, ...);
 void _zema_print_stat_msg(const char *format, ...);
 void _zema_print_iter_msg(const char *format, ...);
 void _zema_print_debug_msg(const char *format, ...);
-void zema_log_init(void);
-void zema_not_implemented(void);
+void zema_log_init(void);                                   /* an empty log */
+void zema_not_implemented(void);                            /* ends the process with exit code 7 */
 
 /* ---- Vectors ------------------------------------------------------------------------------------------------------------- */
 
+/* Those made from an array refer to it, and vec_release() frees it too: release the record alone with free() to keep it. */
 vec *vec_new_from(unsigned n, double *data);
 vec *vec_new_from_cpx(unsigned n, double *data);
 vec *vec_new(unsigned n);
 vec *vec_new_cpx(unsigned n);
 vec *vec_new_zero(unsigned n, unsigned is_complex);
 vec *vec_new_zero_cpx(unsigned n);
-void vec_init(vec *v, unsigned n);
-void vec_resize(vec *v, unsigned n);
+void vec_init(vec *v, unsigned n);                          /* a record of the caller, real, that gets its array from him */
+void vec_resize(vec *v, unsigned n);                        /* new entries hold anything */
 void vec_release(vec *v);
-void vec_free(vec *v);
-vec *vec_copy(vec *dst, vec *src);
+void vec_free(vec *v);                                      /* the same */
+vec *vec_copy(vec *dst, vec *src);                          /* a real vector also into a complex one */
 vec *vec_copy_from(vec *dst, const double *array);
 vec *vec_copy_scaled(vec *dst, vec *src, double s);
 vec *vec_copy_scaled_cpx(vec *dst, vec *src, double re, double im);
 void vec_set(vec *v, double value);
 void vec_set_cpx(vec *v, double re, double im);
 void vec_clear(vec *v);
-vec *vec_rand(vec *v);
+vec *vec_rand(vec *v);                                      /* 0 .. 1, by rand() */
 void vec_scale(vec *v, double s);
+/* Entry by entry: v scale, scale v scale, v / scale. A complex vector may have a real scale; squares in place are real. */
 void vec_scale_vec(vec *v, vec *scale);
 void vec_scale_vec_squared(vec *v, vec *scale);
 vec *vec_copy_scale_vec(vec *dst, vec *src, vec *scale);
 vec *vec_copy_scale_vec_squared(vec *dst, vec *src, vec *scale);
 void vec_scale_vec_recip(vec *v, vec *scale);
+/* Real vectors: 1 / v, the root, any function. */
 void vec_recip(vec *v);
 void vec_sqrt(vec *v);
 void vec_apply_func(vec *v, double (*f)(double));
-double vec_dot(vec *v1, vec *v2);
-void vec_dot_cpx(vec *v1, vec *v2, double *re, double *im);
-double vec_1_norm(vec *v);
+double vec_dot(vec *v1, vec *v2);                           /* real */
+void vec_dot_cpx(vec *v1, vec *v2, double *re, double *im); /* nothing is conjugated */
+double vec_1_norm(vec *v);                                  /* real */
 double vec_euclid_norm(vec *v);
 double vec_euclid_norm_cpx(vec *v);
-double vec_inf_norm(vec *v);
-double vec_min_norm(vec *v);
+double vec_inf_norm(vec *v);                                /* the largest modulus */
+double vec_min_norm(vec *v);                                /* the smallest one */
+/* 1: yes. Real vectors; NaN counts as equal, positive and within any bound. */
 int vec_equal_up_to(vec *v1, vec *v2, double tol);
-int vec_equal(vec *v1, vec *v2);
-int vec_check_positive(vec *v);
-int vec_check_bound(vec *v, double bound);
+int vec_equal(vec *v1, vec *v2);                            /* up to 1e-16 */
+int vec_check_positive(vec *v);                             /* no entry is below 0 */
+int vec_check_bound(vec *v, double bound);                  /* no modulus is above it */
 vec *vec_add(vec *dst, vec *v1, vec *v2);
 vec *vec_sub(vec *dst, vec *v1, vec *v2);
-vec *vec_mul(vec *dst, vec *v1, vec *v2);
-vec *vec_axpy(vec *dst, vec *x, vec *y, double alpha);
+vec *vec_mul(vec *dst, vec *v1, vec *v2);                   /* entry by entry, real */
+vec *vec_axpy(vec *dst, vec *x, vec *y, double alpha);      /* alpha x + y */
 vec *vec_axpy_cpx(vec *z, vec *x, vec *y, double alpha);
 vec *vec_axpby(vec *dst, vec *x, vec *y, double alpha, double beta);
 vec *vec_axpby_cpx(vec *dst, vec *x, vec *y, double alpha_re, double alpha_im, double beta);
-vec *vec_concat(vec *dst, vec *v1, vec *v2);
+vec *vec_concat(vec *dst, vec *v1, vec *v2);                /* real */
+/* dst[p[k]] := src[k]; the inverse ones: dst[k] := src[p[k]]. Blocks: bs entries move together, real. */
 vec *vec_copy_permute(vec *dst, vec *src, perm *p);
 void vec_permute(vec *v, perm *p);
 vec *vec_copy_permute_inverse(vec *dst, vec *src, perm *p);
 void vec_permute_inverse(vec *v, perm *p);
 vec *vec_copy_block_permute(vec *dst, vec *src, perm *p, unsigned bs);
 vec *vec_copy_block_permute_inverse(vec *dst, vec *src, perm *p, unsigned bs);
+/* Into the log; long vectors only with both ends, unless full. */
 void vec_print(vec *v);
 void vec_print_named(vec *v, const char *name);
 void vec_print_full(vec *v);
@@ -366,38 +375,41 @@ void vec_print_full(vec *v);
 /* ---- Permutations and their cycles --------------------------------------------------------------------------------------- */
 
 perm *perm_new(unsigned n);
-perm *perm_new_from(unsigned n, int *array);
+perm *perm_new_from(unsigned n, int *array);                /* refers to it; perm_free() frees it too */
 perm *perm_new_copy_from(unsigned n, const int *array);
 void perm_free(perm *p);
 void perm_set(perm *p, int value);
 void perm_clear(perm *p);
 perm *perm_copy(perm *dst, perm *src);
-perm *perm_copy_invert(perm *dst, perm *src);
+perm *perm_copy_invert(perm *dst, perm *src);               /* dst[src[i]] := i */
 void perm_invert(perm *p);
-void perm_mirror(perm *p);
-void perm_print(perm *p);
+void perm_mirror(perm *p);                                  /* reverses the order of the entries */
+void perm_print(perm *p);                                   /* on standard output */
 int perm_equal(perm *p1, perm *p2);
-void perm_ident(perm *p);
+void perm_ident(perm *p);                                   /* p[i] := i */
 int perm_is_ident(perm *p);
-int perm_is_consistent(perm *p);
+int perm_is_consistent(perm *p);                            /* 1: a permutation; else the log tells why not */
 void perm_range(perm *p, int *min, int *max);
-void perm_permute(perm *p1, perm *p2);
-perm *perm_copy_condense(perm *pi, unsigned bs);
+void perm_permute(perm *p1, perm *p2);                      /* p1[i] := p2[p1[i]] */
+perm *perm_copy_condense(perm *pi, unsigned bs);            /* the permutation of the blocks when bs entries move together */
+/* perm holds a class below n for each element and gets the elements, class after class; those of c are at ptr[c] .. ptr[c+1]-1.
+ * free() releases *ptr. */
 void build_permutation(unsigned n, perm *p, unsigned **ptr);
 permcycle *permcycle_new(unsigned n);
 permcycle *permcycle_new_copy_from(unsigned n, unsigned ncycles, const unsigned *elems, const unsigned *start);
 permcycle *permcycle_new_from(perm *p);
 perm *permcycle_to_new_perm(permcycle *pc);
-void permcycle_print(permcycle *pc);
-void permcycle_print_hist(permcycle *pc);
+void permcycle_print(permcycle *pc);                        /* on standard output */
+void permcycle_print_hist(permcycle *pc);                   /* how many of each length, into the log */
 void permcycle_free(permcycle *pc);
-permcycle *permcycle_split_2(permcycle *pc);
+permcycle *permcycle_split_2(permcycle *pc);                /* into cycles of one and two */
+/* Of those: sets the bits of the single ones, and map[e] to the partner of the others. */
 void permcycle_map_2_cycles(permcycle *pc, perm *map, bitvec *mark_1x1);
 
 /* ---- Bits, lists of indices, priority queues ----------------------------------------------------------------------------- */
 
-bitvec *bitvec_new(unsigned size);
-bitvec *bitvec_new_from(unsigned size, unsigned *words);
+bitvec *bitvec_new(unsigned size);                          /* all clear */
+bitvec *bitvec_new_from(unsigned size, unsigned *words);    /* refers to the words, which stay the caller's */
 void bitvec_release(bitvec *bv);
 bitvec *bitvec_copy(bitvec *src);
 void bitvec_copy_to(bitvec *dst, bitvec *src);
@@ -405,143 +417,163 @@ void bitvec_clear(bitvec *bv);
 int bitvec_is_zero(bitvec *bv);
 void bitvec_invert(bitvec *bv);
 void bitvec_print(bitvec *bv);
-unsigned bitvec_first_zero(bitvec *bv, unsigned from);
+unsigned bitvec_first_zero(bitvec *bv, unsigned from);      /* the size when there is none */
 void bitvec_set(bitvec *bv, unsigned bit);
 void bitvec_unset(bitvec *bv, unsigned bit);
-void bitvec_unset_sloppily(bitvec *bv, unsigned bit);
+void bitvec_unset_sloppily(bitvec *bv, unsigned bit);       /* with the whole word of 32 bits that holds it */
 int bitvec_is_set(bitvec *bv, unsigned bit);
+/* The bits first .. last, both included. The second one tells how many of them were clear. */
 void bitvec_set_range(bitvec *bv, unsigned first, unsigned last);
 unsigned bitvec_add_range(bitvec *bv, unsigned first, unsigned last);
 void bitvec_unset_range_sloppily(bitvec *bv, unsigned first, unsigned last);
-jdxlist *jdxlist_new(unsigned capacity);
+jdxlist *jdxlist_new(unsigned capacity);                    /* callers append: idx[count++] := x */
 void jdxlist_free(jdxlist *l);
 int jdxlist_contains(jdxlist *l, int x);
-int jdxlist_contains_remove(jdxlist *l, int x);
+int jdxlist_contains_remove(jdxlist *l, int x);             /* the last index takes its place */
 void jdxlist_print_as_int(jdxlist *l);
+/* Elements are 0 .. capacity-1, each at most once in the queue. */
 prioq *prioq_new(unsigned capacity);
 prioq *pq_new_from_array(const pq_prio_t *prios, unsigned n);
 void pq_free(prioq *pq);
 void prioq_insert(prioq *pq, pq_idx_t elem, pq_prio_t priority);
-int prioq_insert_replace_larger(prioq *pq, pq_idx_t elem, pq_prio_t priority);
-pq_idx_t pq_heap_shiftup(prioq *pq, pq_idx_t pos);
+int prioq_insert_replace_larger(prioq *pq, pq_idx_t elem, pq_prio_t priority);  /* 0: it is there with no smaller priority */
+pq_idx_t pq_heap_shiftup(prioq *pq, pq_idx_t pos);          /* after its priority was raised; returns the new place */
 pq_idx_t pq_get_max_index(prioq *pq);
 pq_prio_t pq_get_max_priority(prioq *pq);
 pq_idx_t pq_remove_max(prioq *pq);
 void pq_inc1(prioq *pq, pq_idx_t elem);
-void pq_dec1(prioq *pq, pq_idx_t elem);
+void pq_dec1(prioq *pq, pq_idx_t elem);                     /* from 0 on */
 void prioq_clear(prioq *pq);
 void pq_print(prioq *pq);
-void pq_heap_sort(vec *v);
+void pq_heap_sort(vec *v);                                  /* changes nothing */
 
 /* ---- Sorting ------------------------------------------------------------------------------------------------------------- */
 
 void sort_int_array(int *a, unsigned n);
-void qsort_int(int *a, unsigned n);
+void qsort_int(int *a, unsigned n);                         /* the same */
+/* Indices with their values, the largest moduli first; the second one only brings the k largest to the front. */
 void sort_factor_row_by_abs_value(unsigned *idx, double *val, unsigned n, unsigned k, unsigned is_complex);
 void split_factor_row_by_abs_value(unsigned *idx, double *val, unsigned n, unsigned k, unsigned is_complex);
-void sort_row_bubble(void);
+void sort_row_bubble(void);                                 /* these two end the process */
 void qsort_real(void);
 
 /* ---- Sparse matrices: making, copying, transposing ----------------------------------------------------------------------- */
 
+/* type: 0 real, 1 real symmetric, 2 complex, 3 complex symmetric. Row starts are 0; columns and values hold anything. */
 smat *smat_new(unsigned m, unsigned n, unsigned type);
 smat *smat_new_cpx(unsigned m, unsigned n, unsigned sym);
-smat *smat_new_nnz_struct(unsigned m, unsigned n, unsigned nnz, unsigned type);
+smat *smat_new_nnz_struct(unsigned m, unsigned n, unsigned nnz, unsigned type);     /* without values */
 smat *smat_new_nnz(unsigned m, unsigned n, unsigned nnz, unsigned type);
-smat *Lmat_new_nnz(unsigned m, unsigned n, unsigned nnz, unsigned type);
+smat *Lmat_new_nnz(unsigned m, unsigned n, unsigned nnz, unsigned type);            /* room for 14 nnz entries, or less */
+/* These refer to the arrays of the caller and smat_free() frees them: release the record alone with free() to keep them.
+ * base_index 1: they count from 1 and are changed to count from 0. */
 smat *smat_new_from(unsigned m, unsigned n, unsigned *ia, unsigned *ja, double *a, unsigned type, unsigned base_index);
 smat *smat_new_from_cpx(unsigned m, unsigned n, unsigned *ia, unsigned *ja, double *a, unsigned sym, unsigned base_index);
-unsigned *smat_realloc(smat *A, unsigned nnz);
+unsigned *smat_realloc(smat *A, unsigned nnz);              /* returns A->ja */
 void smat_free(smat *A);
 smat *smat_copy(smat *A);
 smat *smat_copy_structure(smat *A);
-smat *smat_complex_to_real(smat *A);
+smat *smat_complex_to_real(smat *A);                        /* the real parts */
 smat *smat_copy_trans(smat *A);
 void smat_trans(smat *A);
-void sort_row_qs(smat *A, unsigned row, unsigned with_values);
+void sort_row_qs(smat *A, unsigned row, unsigned with_values);      /* by columns */
 void sort_row_insert(smat *A, unsigned row, unsigned with_values);
+/* Change the arrays in place, where they count from 1 or from 0; return nnz. */
 unsigned smat_to_c_indexing(smat *A);
 unsigned smat_to_fortran_indexing(smat *A);
 
 /* ---- Products ------------------------------------------------------------------------------------------------------------ */
 
+/* y := Op x, y := y + Op x, the same with the transposed operator, and r := b - Op x. */
 vec *linop_vecmul(vec *y, linop *op, vec *x);
 vec *linop_vecmul_trans(vec *y, linop *op, vec *x);
 vec *linop_vecaddmul(vec *y, linop *op, vec *x);
 vec *linop_vecaddmul_trans(vec *y, linop *op, vec *x);
 vec *linop_calc_residual(vec *r, linop *op, vec *x, vec *b);
+/* The same for matrices; complex ones take complex vectors. */
 vec *smat_vecmul(vec *y, smat *A, vec *x);
 vec *smat_vecmul_cpx(vec *y, smat *A, vec *x);
-vec *smat_vecaddmul(vec *y, smat *A, vec *x);
+vec *smat_vecaddmul(vec *y, smat *A, vec *x);               /* needs y */
 vec *smat_vecmul_trans(vec *y, smat *A, vec *x);
 vec *smat_vecaddmul_trans(vec *y, smat *A, vec *x);
+/* y := alpha A x + beta y; mind the order of the arguments. With beta = 0 nothing is read from y. */
 vec *smat_gemv(smat *A, vec *x, vec *y, double alpha, double beta);
 vec *smat_gemv_trans(smat *A, vec *x, vec *y, double alpha, double beta);
-vec *smat_vecmul_mkl(vec *y, smat *A, vec *x);
+vec *smat_vecmul_mkl(vec *y, smat *A, vec *x);              /* smat_vecmul */
+/* Whole matrices only. Entries that cancel stay as zeros. */
 smat *smat_matmul(smat *A, smat *B);
 smat *smat_matmul3(smat *A, smat *B, smat *C);
-smat *smat_matmul3_ABCt(smat *A, smat *B, smat *C);
-vec *smat_matmul_diag_BBt(smat *B);
-vec *smat_matmul_diag_BBt_kkt(smat *B, unsigned k);
+smat *smat_matmul3_ABCt(smat *A, smat *B, smat *C);         /* A B C^T */
+vec *smat_matmul_diag_BBt(smat *B);                         /* the diagonal of B B^T */
+vec *smat_matmul_diag_BBt_kkt(smat *B, unsigned k);         /* of the block right of the first k columns, for the first k rows */
 
 /* ---- Entries, sums, scaling ---------------------------------------------------------------------------------------------- */
 
+/* Both return 1. An entry that is not there gives 0, in the second one 2.2250738585072014e-308 for both parts. */
 int smat_get_ij_elem(smat *A, unsigned i, unsigned j, double *re, double *im);
 int smat_get_ij_elem_ex(smat *A, unsigned i, unsigned j, double *re, double *im);
 vec *smat_get_diag(smat *A);
-smat *smat_add(smat *A, smat *B);
-smat *smat_sub(smat *A, smat *B);
+smat *smat_add(smat *A, smat *B);                           /* both stored in the same way */
+smat *smat_sub(smat *A, smat *B);                           /* a whole matrix */
+/* 1: yes, also when one is stored as a triangle and the other one is not. */
 int smat_equal_structure(smat *A, smat *B);
-int smat_equal(smat *A, smat *B);
+int smat_equal(smat *A, smat *B);                           /* values up to 1e-32 */
+/* In place, for the entries that are stored: times s, u[i] v[j], exp(u[i] + v[j]), u[i]; plus u[i] + v[j]. */
 void smat_scale_scalar(smat *A, double s);
 void smat_scale(smat *A, vec *u, vec *v);
 void smat_scale_exp(smat *A, vec *u, vec *v);
 void smat_scale_left(smat *A, vec *u);
 void smat_add_r2(smat *A, vec *u, vec *v);
+/* Real matrices. Only diagonal entries that are stored change; the third one adds alpha v from row ind on. */
 smat *smat_scale_diag(smat *A, double s);
 smat *smat_add_diag(smat *A, double s);
 void smat_add_diag_vec(smat *A, vec *v, unsigned ind, double alpha);
-smat *smat_scale_diag_matrix(smat *A, smat *D);
-smat *smat_invert_diag(smat *A);
+smat *smat_scale_diag_matrix(smat *A, smat *D);             /* D A, with one entry in each row of D */
+smat *smat_invert_diag(smat *A);                            /* of such a matrix */
 
 /* ---- Complex matrices ---------------------------------------------------------------------------------------------------- */
 
-void zema_cpx_sqrt(double *out, const double *z);
-void smat_insert_zero_diags_cpx(smat *A);
+void zema_cpx_sqrt(double *out, const double *z);           /* the root with a real part that is not negative */
+void smat_insert_zero_diags_cpx(smat *A);                   /* where a diagonal entry is missing */
+/* X + i Y as the real matrix (X -Y; Y X), or with formulation 2 as (X Y; Y -X); back from the first one. */
 smat *smat_cpx_to_2x2(smat *A, unsigned formulation);
 smat *smat_2x2_to_cpx(smat *A);
 
 /* ---- Norms and checks ---------------------------------------------------------------------------------------------------- */
 
+/* Of the matrix that is meant, also when a triangle is stored. */
 double smat_frobenius_norm(smat *A);
-vec *smat_col_1_norms(smat *A);
-double smat_1_norm(smat *A);
-vec *smat_col_inf_norms(smat *A);
-double smat_inf_norm(smat *A);
-vec *smat_row_1_norms(smat *A);
+vec *smat_col_1_norms(smat *A);                             /* the sums of the moduli */
+double smat_1_norm(smat *A);                                /* the largest one of these */
+vec *smat_col_inf_norms(smat *A);                           /* the largest moduli */
+double smat_inf_norm(smat *A);                              /* the largest sum of a row */
+vec *smat_row_1_norms(smat *A);                             /* whole matrices only */
 vec *smat_row_inf_norms(smat *A);
-double smat_row_sum_norm(smat *A);
-int smat_check_ia(smat *A);
-int smat_check_ja(smat *A);
-int smat_check_diagonal(smat *A);
-int smat_check_structural_symmetry(smat *A);
-int smat_is_consistent(smat *A);
-int smat_is_mps_consistent(smat *A);
-smat *vec_trans_matrix(vec *v);
+double smat_row_sum_norm(smat *A);                          /* whole ones only: |sum| of each row, added up */
+/* 1: as it should be; else the log tells what is wrong. Any contents will do. */
+int smat_check_ia(smat *A);                                 /* row starts; an empty row fails */
+int smat_check_ja(smat *A);                                 /* columns in range and ascending */
+int smat_check_diagonal(smat *A);                           /* every diagonal entry is stored */
+int smat_check_structural_symmetry(smat *A);                /* a triangle has nothing below the diagonal */
+int smat_is_consistent(smat *A);                            /* all of these; the diagonal only of triangles */
+int smat_is_mps_consistent(smat *A);                        /* scaled by a matching: diagonal 1, nothing larger */
+smat *vec_trans_matrix(vec *v);                             /* a diagonal matrix, stored as a triangle */
 
 /* ---- By columns, counts, printing, Jacobi steps -------------------------------------------------------------------------- */
 
-smat_col_index *smat_col_index_new(smat *A);
+smat_col_index *smat_col_index_new(smat *A);                /* square; does not follow later changes of A */
 void smat_col_index_free(smat_col_index *ci);
+/* Entries in each row, also those whose mirror image is stored: all, up to the diagonal, from the diagonal on. */
 perm *smat_get_row_nnzs(smat *A);
 perm *smat_get_row_nnzs_L(smat *A);
 perm *smat_get_row_nnzs_U(smat *A);
+/* On standard output; nothing for more than 40 columns, of the structure for more than 90 rows. */
 void smat_print(smat *A);
 void smat_print_named(smat *A, const char *name);
 void smat_print_structure(smat *A);
-void smat_print_raw(smat *A);
-double print_residual(smat *A, vec *x, vec *b);
-void smat_damped_jacobi(smat *A, vec *x, vec *b, double omega);
+void smat_print_raw(smat *A);                               /* the record */
+double print_residual(smat *A, vec *x, vec *b);             /* into the log; returns |b - A x| / |b| */
+void smat_damped_jacobi(smat *A, vec *x, vec *b, double omega);     /* one step on x; rows without a diagonal stay */
 
 /* ---- From one form of storage to another --------------------------------------------------------------------------------- */
 

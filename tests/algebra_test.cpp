@@ -183,6 +183,55 @@ TEST(Storage, WrappedArraysStayInPlace)
     EXPECT_EQ(Values(a, a + 3), (Values{4, 12, 27}));
 }
 
+TEST(Sets, BitsBeyondTheEndDoNotCount)
+{
+    const std::unique_ptr<bitvec, Release<bitvec_release>> bits(bitvec_new(33));
+    EXPECT_EQ(bitvec_add_range(bits.get(), 30, 32), 3u);
+    EXPECT_EQ(bitvec_add_range(bits.get(), 0, 32), 30u);
+    EXPECT_EQ(bitvec_first_zero(bits.get(), 5), 33u);
+    bitvec_invert(bits.get());
+    EXPECT_TRUE(bitvec_is_zero(bits.get()));
+    bitvec_invert(bits.get());
+    bitvec_unset(bits.get(), 32);
+    EXPECT_EQ(bitvec_first_zero(bits.get(), 5), 32u);
+    bitvec_unset_range_sloppily(bits.get(), 5, 6);
+    EXPECT_TRUE(bitvec_is_zero(bits.get()));
+    EXPECT_EQ(bitvec_first_zero(bits.get(), 40), 40u);
+}
+
+TEST(Sets, QueuesGiveTheLargestFirst)
+{
+    const std::unique_ptr<prioq, Release<pq_free>> queue(prioq_new(4));
+    for (int e = 0; e < 3; ++e) prioq_insert(queue.get(), e, Values{1, 3, 2}[e]);
+    EXPECT_FALSE(prioq_insert_replace_larger(queue.get(), 1, 2));
+    EXPECT_TRUE(prioq_insert_replace_larger(queue.get(), 0, 4));
+    EXPECT_TRUE(prioq_insert_replace_larger(queue.get(), 3, 0.5));
+    std::vector<int> order;
+    while (queue->size > 0) order.push_back(pq_remove_max(queue.get()));
+    EXPECT_EQ(order, (std::vector<int>{0, 1, 2, 3}));
+    EXPECT_EQ(queue->invperm->p[0], -1);
+}
+
+TEST(Permutations, FallApartIntoCyclesAndClasses)
+{
+    const Permutation p = permutation({1, 2, 3, 4, 0, 5}), map = permutation({-1, -1, -1, -1, -1, -1});
+    const std::unique_ptr<permcycle, Release<permcycle_free>> cycles(permcycle_new_from(p.get())), pairs(permcycle_split_2(cycles.get()));
+    EXPECT_TRUE(perm_equal(Permutation(permcycle_to_new_perm(cycles.get())).get(), p.get()));
+    const std::unique_ptr<bitvec, Release<bitvec_release>> single(bitvec_new(6));
+    permcycle_map_2_cycles(pairs.get(), map.get(), single.get());
+    EXPECT_EQ(std::vector<int>(map->p, map->p + 6), (std::vector<int>{-1, 2, 1, 4, 3, -1}));
+    EXPECT_EQ(single->bits[0], 0b100001u);
+
+    const Permutation classes = permutation({2, 0, 2, 1});
+    unsigned* start;
+    build_permutation(3, classes.get(), &start);
+    EXPECT_EQ(std::vector<int>(classes->p, classes->p + 4), (std::vector<int>{1, 3, 0, 2}));
+    EXPECT_EQ(Indices(start, start + 4), (Indices{0, 1, 2, 4}));
+    std::free(start);
+    const Permutation blocks(perm_copy_condense(permutation({2, 3, 0, 1}).get(), 2));
+    EXPECT_EQ(std::vector<int>(blocks->p, blocks->p + 2), (std::vector<int>{1, 0}));
+}
+
 TEST_F(Log, LevelsChooseTheMessages)
 {
     const auto all = [] {
@@ -250,5 +299,5 @@ TEST(EndOfTheProcess, IsTheAnswerToBrokenConditionsAndLackingMemory)
     const Vector two = vector({1, 2}), three = vector({1, 2, 3});
     EXPECT_DEATH(vec_dot(two.get(), three.get()), "v1->n == v2->n");
     EXPECT_DEATH(smat_new_nnz(1, 1, 1, 4), "type == 0 \\|\\| type == 1 \\|\\| type == 2 \\|\\| type == 3");
-    EXPECT_DEATH(perm_invert(permutation({0, 2}).get()), "src->n");
+    EXPECT_DEATH(perm_invert(permutation({0, 2}).get()), "tmp_perm->p.i.. < .perm->n.");
 }

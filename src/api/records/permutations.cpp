@@ -34,14 +34,14 @@ ZEMAVXTR_permcycle* new_record(unsigned n, unsigned count, vx::Owned<unsigned> e
     return cycles.release();
 }
 
-/// result[p[i]] = i.
-void invert(std::span<const int> p, int* result)
+/// result[p[i]] = i. condition: what an entry that is none of 0 .. n-1 breaks.
+void invert(std::span<const int> p, int* result, const char* condition)
 {
     for (const int entry : p) {
         if (unsigned(entry) < p.size()) continue;
         std::printf("%d >= %d ", entry, int(p.size()));
         std::fflush(stdout);
-        DEMAND(false, "((unsigned) src->p[i]) < (src->n)");
+        DEMAND(false, condition);
     }
     vx::invert(p, result);
 }
@@ -49,7 +49,7 @@ void invert(std::span<const int> p, int* result)
 void invert(ZEMAVXTR_perm* perm)
 {
     const std::vector<int> before(perm->p, perm->p + perm->n);
-    invert(before, perm->p);
+    invert(before, perm->p, "((unsigned int) tmp_perm->p[i]) < (perm->n)");
 }
 
 void follow(ZEMAVXTR_perm* p1, const ZEMAVXTR_perm* p2)
@@ -178,7 +178,7 @@ EXPORT ZEMAVXTR_perm* ZEMAVXTR_perm_copy_invert(ZEMAVXTR_perm* dst, const ZEMAVX
 {
     DEMAND(src != nullptr, "src != NULL");
     if (!dst) dst = ZEMAVXTR_perm_new(src->n);
-    if (dst) invert(view(src), dst->p);
+    if (dst) invert(view(src), dst->p, "((unsigned) src->p[i]) < (src->n)");
     return dst;
 }
 
