@@ -725,6 +725,193 @@ void vextral_ccc_(void *pt, const int *maxfct, const int *mnum, const int *mtype
  * wrong; j: column j has the pivot a(j,j) <= 0. */
 void dpotf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, double *logdet, int *info);
 
+/* ---- The large factorizations and solves, on arrays of your own --------------------------------------------------------------------
+ *
+ * A program can keep a factor in its own arrays, write it to a file, and solve elsewhere without a handle. What counts:
+ *
+ *   nsuper, xsuper, xlindx, lindx, xlnz, xunz   the structure, from symfct_vextral_() or rebuilt from vextral_get_factor_csc()
+ *   xluperm, lupos, luperm (xuperm, upos)       where entry luperm(i) of a goes: invs_perm_mod_vextral_(), inv_perm_mod_mod_vextral_()
+ *   lnz, unz, pivot, jpivot                     the factor: xlnz(n+1)-1 and xunz(n+1)-1 values, n interchanges (pivot of LU: 2 n words)
+ *   eps     pivots below it are replaced; npert counts them.   only1x1   1: no pivots of two rows
+ *   iscale  > 0: entries are multiplied by scale(lurow(i)) and scale(column), for general matrices scale(n + column) for rows
+ *   nschur  trailing equations that are not eliminated.        logdet    of the modulus.     ipar41    > 0: see iparm(41)
+ *   nthrd   threads.       error   0; -1 a zero pivot, or a structure that these functions can't use; 5014 no memory
+ *
+ * All arguments called u or w are not used and may be NULL. Solves replace b, which is in the order of the factor, column after column;
+ * step: single steps as with iparm(26), nprhs 1, ipartl 0 and nschur 0 for ordinary solves, itrans 1 for the transposed matrix. Complex
+ * values are pairs; float stands for factors in single precision, whose a stays double. */
+#define VEXTRAL_CHOLESKY(name, V)                                                                                       \
+    void name(const int *ia, const int *ja, const double *a, const int *nsuper, const int *nthrd, const int *n,       \
+              const int64_t *nnzl, const int64_t *nsub, const int64_t *xlindx, const int *lindx,                      \
+              const int64_t *xlnz, V *lnz, int *pivot, int *w1, int *w2, void *w3, const int *w4, int *w5,            \
+              const int *w6, int *w7, const int *snode, const int *xsuper, int *w8, int *error, double *logdet,       \
+              const int *xluperm, const int64_t *lupos, const int *luperm, int *u1, int *u2, int *u3, int *u4,        \
+              int *u5, int *u6, const int *nschur, int *entries, int *u7, int *u8)
+#define VEXTRAL_CHOLESKY_TEAM(name, V)                                                                                  \
+    void name(const int *ia, const int *ja, const double *a, const int *nsuper, const int *nthrd, const int *n,       \
+              const int64_t *nnzl, const int64_t *nsub, const int64_t *xlindx, const int *lindx,                      \
+              const int64_t *xlnz, V *lnz, int *pivot, int *w1, int *w2, void *w3, const int *w4, int *w5,            \
+              const int *w6, int *w7, const int *snode, const int *xsuper, int *w8, int *error, double *logdet,       \
+              int *u1, int *u2, int *u3, int *u4, int *u5, int *u6, int *u7, int *u8, int *u9, int *u10, int *u11,    \
+              const int *xluperm, const int64_t *lupos, const int *luperm, int *u12, int *u13, int *u14, int *u15,    \
+              const int *nschur, int *entries, int *u16, int *u17)
+#define VEXTRAL_LDL(name, V)                                                                                            \
+    void name(const int *ia, const int *ja, const double *a, const int *nsuper, const int *nthrd, const int *n,       \
+              const int64_t *nnzl, const int64_t *nsub, const int64_t *xlindx, const int *lindx,                      \
+              const int64_t *xlnz, V *lnz, int *pivot, int *w1, int *w2, void *w3, const int *w4, int *w5,            \
+              const int *w6, int *w7, const int *snode, const int *xsuper, int *w8, int *error, int *npert,           \
+              const double *eps, const int *only1x1, int *npos, int *nneg, const int *idet, double *logdet,           \
+              const int *xluperm, const int64_t *lupos, const double *scale, const int *luperm, const int *lurow,     \
+              const int *lucol, int *u1, const int *iscale, int *u2, int *u3, int *u4, const int *nschur,             \
+              int *entries, int *u5, const int *ipar41)
+#define VEXTRAL_LDL_TEAM(name, V)                                                                                       \
+    void name(const int *ia, const int *ja, const double *a, const int *nsuper, const int *nthrd, const int *n,       \
+              const int64_t *nnzl, const int64_t *nsub, const int64_t *xlindx, const int *lindx,                      \
+              const int64_t *xlnz, V *lnz, int *pivot, int *w1, int *w2, void *w3, const int *w4, int *w5,            \
+              const int *w6, int *w7, const int *snode, const int *xsuper, int *w8, int *error, int *npert,           \
+              const double *eps, const int *only1x1, int *npos, int *nneg, const int *idet, double *logdet,           \
+              int *u1, int *u2, int *u3, int *u4, int *u5, int *u6, int *u7, int *u8, int *u9, int *u10, int *u11,    \
+              const int *xluperm, const int64_t *lupos, const double *scale, const int *luperm, const int *lurow,     \
+              const int *lucol, int *u12, const int *iscale, int *u13, int *u14, const int *nschur, int *entries,     \
+              int *u15, int *u16)
+#define VEXTRAL_LDL_EXACT(name, V)                                                                                      \
+    void name(const int *ia, const int *ja, const double *a, const int *nsuper, const int *nthrd, const int *n,       \
+              const int64_t *nnzl, const int64_t *nsub, const int64_t *xlindx, const int *lindx,                      \
+              const int64_t *xlnz, V *lnz, int *pivot, int *w1, int *w2, void *w3, const int *w4, int *w5,            \
+              const int *w6, int *w7, const int *snode, const int *xsuper, int *w8, int *error, int *npert,           \
+              const double *eps, const int *only1x1, int *npos, int *nneg, const int *idet, double *logdet,           \
+              int *u1, int *u2, int *u3, int *u4, int *u5, int *u6, int *u7, int *u8, int *u9, int *u10, int *u11,    \
+              const int *xluperm, const int64_t *lupos, const double *scale, const int *luperm, const int *lurow,     \
+              const int *lucol, int *u12, const int *iscale, int *u13, const int *nschur)
+#define VEXTRAL_LU(name, V)                                                                                             \
+    void name(const int *ia, const int *ja, const double *a, const int *nsuper, const int *nthrd, const int *n,       \
+              const int64_t *nnzl, const int64_t *nsub, const int64_t *nnzu, const int64_t *xlindx,                   \
+              const int *lindx, const int64_t *xlnz, V *lnz, const int64_t *xunz, V *unz, int *pivot, int *jpivot,    \
+              int *w1, int *w2, void *w3, const int *w4, int *w5, const int *w6, int *w7, const int *snode,           \
+              const int *xsuper, int *w8, int *error, int *npert, const double *eps, const int *xluperm,              \
+              const int *xuperm, const int64_t *lupos, const int64_t *upos, const int *luperm, const double *scale,   \
+              const int *lurow, int *u1, int *u2, const int *iscale, int *u3, int *u4, int *u5, const int *nschur,    \
+              int *entries, int *u6, const int *ipar41)
+#define VEXTRAL_LU_TEAM(name, V)                                                                                        \
+    void name(const int *ia, const int *ja, const double *a, const int *nsuper, const int *nthrd, const int *n,       \
+              const int64_t *nnzl, const int64_t *nsub, const int64_t *nnzu, const int64_t *xlindx,                   \
+              const int *lindx, const int64_t *xlnz, V *lnz, const int64_t *xunz, V *unz, int *pivot, int *jpivot,    \
+              int *w1, int *w2, void *w3, const int *w4, int *w5, const int *w6, int *w7, const int *snode,           \
+              const int *xsuper, int *w8, int *error, int *npert, const double *eps, int *u1, int *u2, int *u3,       \
+              int *u4, int *u5, int *u6, int *u7, int *u8, int *u9, int *u10, int *u11, const int *xluperm,           \
+              const int *xuperm, const int64_t *lupos, const int64_t *upos, const int *luperm, const double *scale,   \
+              const int *lurow, int *u12, int *u13, const int *iscale, int *u14, int *u15, const int *nschur,         \
+              int *entries, int *u16, const int *ipar41)
+#define VEXTRAL_LU_EXACT(name, V)                                                                                       \
+    void name(const int *ia, const int *ja, const double *a, const int *nsuper, const int *nthrd, const int *n,       \
+              const int64_t *nnzl, const int64_t *nsub, const int64_t *nnzu, const int64_t *xlindx,                   \
+              const int *lindx, const int64_t *xlnz, V *lnz, const int64_t *xunz, V *unz, int *pivot, int *jpivot,    \
+              int *w1, int *w2, void *w3, const int *w4, int *w5, const int *w6, int *w7, const int *snode,           \
+              const int *xsuper, int *w8, int *error, int *npert, const double *eps, int *u1, int *u2, int *u3,       \
+              int *u4, int *u5, int *u6, int *u7, int *u8, int *u9, int *u10, int *u11, const int *xluperm,           \
+              const int *xuperm, const int64_t *lupos, const int64_t *upos, const int *luperm, const double *scale,   \
+              const int *lurow, int *u12, int *u13, const int *iscale, int *u14, const int *nschur, int *entries,     \
+              int *u16, const int *ipar41)
+#define VEXTRAL_SOLVE(name, V)                                                                                          \
+    void name(const int *n, const int *nrhs, int *u1, const int *nthrd, const int *nsuper, int *u2,                   \
+              const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz, const V *lnz,          \
+              const int *pivot, V *b, void *w, int *u3, int *u4, int *u5, int *u6, int *u7, int *u8,                  \
+              const int *step, int *u9, const int *nprhs, int *u10, const int *ipartl, const int *nschur)
+#define VEXTRAL_SOLVE_ONE(name, V)                                                                                      \
+    void name(const int *n, const int *nthrd, int *u1, int *u2, const int *nsuper, int *u3, const int *xsuper,        \
+              const int64_t *xlindx, const int *lindx, const int64_t *xlnz, const V *lnz, const int *pivot, V *b,     \
+              void *w, int *u4, int *u5, int *u6, int *u7, int *u8, int *u9, int *u10, const int *step, int *u11,     \
+              const int *nprhs, int *u12, const int *ipartl, const int *nschur)
+#define VEXTRAL_LDL_SOLVE(name, V)                                                                                      \
+    void name(const int *n, const int *nthrd, const int *nrhs, int *u1, const int *nsuper, int *u2,                   \
+              const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz, const V *lnz,          \
+              const int *pivot, V *b, void *w, int *u3, int *u4, int *u5, int *u6, const int *only1x1, int *u7,       \
+              int *u8, int *u9, const int *step, int *u10, const int *nprhs, int *u11, const int *ipartl,             \
+              const int *nschur)
+#define VEXTRAL_LU_SOLVE(name, V)                                                                                       \
+    void name(const int *n, const int *nrhs, int *u1, const int *nthrd, const int *nsuper, int *u2,                   \
+              const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz, const V *lnz,          \
+              const int64_t *xunz, const V *unz, const int *pivot, const int *jpivot, V *b, void *w, int *u3,         \
+              int *u4, int *u5, int *u6, int *u7, int *u8, const int *itrans, const int *step, int *u9,               \
+              const int *nprhs, int *u10, const int *ipartl, const int *nschur)
+#define VEXTRAL_LU_SOLVE_ONE(name, V)                                                                                   \
+    void name(const int *n, const int *nthrd, int *u1, int *u2, const int *nsuper, int *u3, const int *xsuper,        \
+              const int64_t *xlindx, const int *lindx, const int64_t *xlnz, const V *lnz, const int64_t *xunz,        \
+              const V *unz, const int *pivot, const int *jpivot, V *b, void *w, int *u4, int *u5, int *u6, int *u7,   \
+              int *u8, int *u9, const int *itrans, int *u10, const int *step, int *u11, const int *nprhs, int *u12,   \
+              const int *ipartl, const int *nschur)
+VEXTRAL_CHOLESKY(blkl_vextral_, double);
+VEXTRAL_CHOLESKY_TEAM(blkl_risc_vextral_, double);
+VEXTRAL_SOLVE(blkslvs_vextral_, double);
+VEXTRAL_SOLVE_ONE(blkslvs1_vextral_, double);
+VEXTRAL_CHOLESKY(ch_blkl_vextral_, double);
+VEXTRAL_CHOLESKY_TEAM(ch_blkl_risc_vextral_, double);
+VEXTRAL_SOLVE(ch_blkslvs_vextral_, double);
+VEXTRAL_SOLVE_ONE(ch_blkslvs1_vextral_, double);
+VEXTRAL_LDL(blkldl_vextral_, double);
+VEXTRAL_LDL_TEAM(blkldl_risc_vextral_, double);
+VEXTRAL_LDL_EXACT(blkldl_exact_vextral_, double);
+VEXTRAL_LDL_SOLVE(blkldlslvs_vextral_, double);
+VEXTRAL_LDL_SOLVE(blkldlslvs1_vextral_, double);
+VEXTRAL_LDL(blkldl_32_vextral_, float);
+VEXTRAL_LDL_TEAM(blkldl_32_risc_vextral_, float);
+VEXTRAL_LDL_EXACT(blkldl_32_exact_vextral_, float);
+VEXTRAL_LDL_SOLVE(blkldlslvs_32_vextral_, float);
+VEXTRAL_LDL_SOLVE(blkldlslvs1_32_vextral_, float);
+VEXTRAL_LDL(c_blkldl_vextral_, double);
+VEXTRAL_LDL_TEAM(c_blkldl_risc_vextral_, double);
+VEXTRAL_LDL_EXACT(c_blkldl_exact_vextral_, double);
+VEXTRAL_LDL_SOLVE(c_blkldlslvs_vextral_, double);
+VEXTRAL_LDL_SOLVE(c_blkldlslvs1_vextral_, double);
+VEXTRAL_LDL(ch_blkldl_vextral_, double);
+VEXTRAL_LDL_TEAM(ch_blkldl_risc_vextral_, double);
+VEXTRAL_LDL_EXACT(ch_blkldl_exact_vextral_, double);
+VEXTRAL_LDL_SOLVE(ch_blkldlslvs_vextral_, double);
+VEXTRAL_LDL_SOLVE(ch_blkldlslvs1_vextral_, double);
+VEXTRAL_LU(blklu_vextral_, double);
+VEXTRAL_LU_TEAM(blklu_risc_vextral_, double);
+VEXTRAL_LU_EXACT(blklu_exact_vextral_, double);
+VEXTRAL_LU_SOLVE(blkslv_vextral_, double);
+VEXTRAL_LU_SOLVE_ONE(blkslv1_vextral_, double);
+VEXTRAL_LU(blklu_unsym_vextral_, double);
+VEXTRAL_LU_TEAM(blklu_unsym_risc_vextral_, double);
+VEXTRAL_LU_EXACT(blklu_unsym_exact_vextral_, double);
+VEXTRAL_LU_SOLVE(blkslv_unsym_vextral_, double);
+VEXTRAL_LU_SOLVE_ONE(blkslv1_unsym_vextral_, double);
+VEXTRAL_LU(blklu_32_vextral_, float);
+VEXTRAL_LU_TEAM(blklu_32_risc_vextral_, float);
+VEXTRAL_LU_EXACT(blklu_32_exact_vextral_, float);
+VEXTRAL_LU_SOLVE(blkslv_32_vextral_, float);
+VEXTRAL_LU_SOLVE_ONE(blkslv1_32_vextral_, float);
+VEXTRAL_LU(blklu_32_unsym_vextral_, float);
+VEXTRAL_LU_TEAM(blklu_32_unsym_risc_vextral_, float);
+VEXTRAL_LU_EXACT(blklu_32_unsym_exact_vextral_, float);
+VEXTRAL_LU_SOLVE(blkslv_32_unsym_vextral_, float);
+VEXTRAL_LU_SOLVE_ONE(blkslv1_32_unsym_vextral_, float);
+VEXTRAL_LU(c_blklu_vextral_, double);
+VEXTRAL_LU_TEAM(c_blklu_risc_vextral_, double);
+VEXTRAL_LU_EXACT(c_blklu_exact_vextral_, double);
+VEXTRAL_LU_SOLVE(c_blkslv_vextral_, double);
+VEXTRAL_LU_SOLVE_ONE(c_blkslv1_vextral_, double);
+VEXTRAL_LU(c_blklu_unsym_vextral_, double);
+VEXTRAL_LU_TEAM(c_blklu_unsym_risc_vextral_, double);
+VEXTRAL_LU_EXACT(c_blklu_unsym_exact_vextral_, double);
+VEXTRAL_LU_SOLVE(c_blkslv_unsym_vextral_, double);
+VEXTRAL_LU_SOLVE_ONE(c_blkslv1_unsym_vextral_, double);
+#undef VEXTRAL_CHOLESKY
+#undef VEXTRAL_CHOLESKY_TEAM
+#undef VEXTRAL_LDL
+#undef VEXTRAL_LDL_TEAM
+#undef VEXTRAL_LDL_EXACT
+#undef VEXTRAL_LU
+#undef VEXTRAL_LU_TEAM
+#undef VEXTRAL_LU_EXACT
+#undef VEXTRAL_SOLVE
+#undef VEXTRAL_SOLVE_ONE
+#undef VEXTRAL_LDL_SOLVE
+#undef VEXTRAL_LU_SOLVE
+#undef VEXTRAL_LU_SOLVE_ONE
+
 #ifdef __cplusplus
 }
 #endif

@@ -82,7 +82,6 @@ TEST(StructureArrays, LeadFromTheGraphToTheFactorAndItsSolves)
                                    s.lindx.data(), s.xlnz.data(), luperm.data(), w.data(), w.data(), w.data(), w.data(), w.data(), w.data(),
                                    map1.data(), map2.data(), map5.data(), &one);
 
-            // L from the columns of the matrix by the textbook, at the places that the arrays tell
             std::vector<double> dense(n * n);
             for (int c = 0; c < n; ++c)
                 for (int item = map1[c] - 1; item < map1[c + 1] - 1; ++item) {
@@ -97,6 +96,45 @@ TEST(StructureArrays, LeadFromTheGraphToTheFactorAndItsSolves)
             for (int i = 0; i < n; ++i)
                 for (int k = t.ia[i] - 1; k < t.ia[i + 1] - 1; ++k)
                     EXPECT_EQ(dense[(s.invp[i] - 1) * n + s.invp[t.ja[k] - 1] - 1], t.a[k]);
+
+            // two right-hand sides with a Cholesky and an LDL factor
+            for (const bool positive : {true, false})
+                for (const int threads : {1, 8}) {
+                    std::vector<double> lnz(s.xlnz[n] - 1), b(2 * n);
+                    for (int c = 0; c < 2; ++c)
+                        for (int i = 0; i < n; ++i)
+                            for (int j = 0; j < n; ++j) b[c * n + i] += dense[i * n + j] * (j + 1 + c);
+                    Ints pivot(n);
+                    int error = -9, replaced = -1, plus = -1, minus = -1, entries = 0;
+                    double logarithm = 0;
+                    const int zero = 0, two = 2;
+                    const double least = 1e-13;
+                    std::vector<double> scale(2 * n, 1);
+                                    if (positive)
+                        blkl_vextral_(t.ia.data(), t.ja.data(), t.a.data(), &s.nsuper, &threads, &n, nullptr, nullptr, s.xlindx.data(),
+                                      s.lindx.data(), s.xlnz.data(), lnz.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                      nullptr, s.snode.data(), s.xsuper.data(), nullptr, &error, &logarithm, map1.data(), map2.data(),
+                                      luperm.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &zero, &entries, nullptr, nullptr);
+                    else
+                        blkldl_vextral_(t.ia.data(), t.ja.data(), t.a.data(), &s.nsuper, &threads, &n, nullptr, nullptr, s.xlindx.data(),
+                                        s.lindx.data(), s.xlnz.data(), lnz.data(), pivot.data(), nullptr, nullptr, nullptr, nullptr, nullptr,
+                                        nullptr, nullptr, s.snode.data(), s.xsuper.data(), nullptr, &error, &replaced, &least, &zero, &plus,
+                                        &minus, &one, &logarithm, map1.data(), map2.data(), scale.data(), luperm.data(), map5.data(),
+                                        s.perm.data(), nullptr, &zero, nullptr, nullptr, nullptr, &zero, &entries, nullptr, &zero);
+                    ASSERT_EQ(error, 0);
+                    if (positive)
+                        blkslvs_vextral_(&n, &two, nullptr, &threads, &s.nsuper, nullptr, s.xsuper.data(), s.xlindx.data(), s.lindx.data(),
+                                         s.xlnz.data(), lnz.data(), nullptr, b.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                         nullptr, &zero, nullptr, &one, nullptr, &zero, &zero);
+                    else {
+                        EXPECT_EQ(plus, n);
+                        blkldlslvs_vextral_(&n, &threads, &two, nullptr, &s.nsuper, nullptr, s.xsuper.data(), s.xlindx.data(), s.lindx.data(),
+                                            s.xlnz.data(), lnz.data(), pivot.data(), b.data(), nullptr, nullptr, nullptr, nullptr, nullptr, &zero,
+                                            nullptr, nullptr, nullptr, &zero, nullptr, &one, nullptr, &zero, &zero);
+                    }
+                    for (int c = 0; c < 2; ++c)
+                        for (int i = 0; i < n; ++i) EXPECT_NEAR(b[c * n + i], i + 1 + c, 1e-10) << positive << threads;
+                }
         }
 }
 
