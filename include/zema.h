@@ -718,35 +718,38 @@ void dmat_print(dmat *A);
 
 dm *dm_new(int m, int n);
 void dm_free(dm **D);
-void dm_assign_vector(dm *D, vec *v, int j);
+void dm_assign_vector(dm *D, vec *v, int j);                                /* v becomes a view of column j */
 void dm_copy(dm *src, dm *dst);
-void dm_copy_from_columns(dm *dst, dm *src, int *cols, int k);
-void dm_copy_sub_matrix(dm *src, dm *dst, int rows, int cols, int r0, int c0);
+void dm_copy_from_columns(dm *dst, dm *src, const int *cols, int k);
+void dm_copy_sub_matrix(dm *src, dm *dst, int rows, int cols, int r0, int c0);     /* from (r0, c0) of src to (0, 0) of dst */
 void dm_set(dm *D, double value);
 void dm_set_sub_matrix(dm *D, int rows, int cols, int r0, int c0, double value);
 int dm_gemm(char transa, char transb, dm *A, dm *B, dm *C, double alpha, double beta);
 int dm_gemv(char trans, dm *A, vec *x, vec *y, double alpha, double beta);
-void dm_orthogonalise_vector(dm *Q, vec *v, double *h, int passes);
-void dm_orthogonalise_column(dm *Q, int j, double *h, int passes);
+void dm_orthogonalise_vector(dm *Q, vec *v, double *h, int passes);         /* adds the coefficients to h, which may be NULL */
+void dm_orthogonalise_column(dm *Q, int j, double *h, int passes);          /* against the columns before it */
 void dm_orthonormalise(dm *Q);
+/* Both factorize D in place when it has changed by functions of this section since the last time; whoever writes into it himself sets
+ * D->factored to 0. 1: D is singular. */
 int dm_check_is_factored(dm *D);
 int dm_solve_vec(dm *D, vec *x, char trans);
-void quicksort_double_int(double *a, int *idx, int lo, int hi);
-void qev_sort_eigenvalues(double *re, double *im, double *key, int *index, int n);
-void c_dgemm(char transa, char transb, int m, int n, int k, double alpha, double *a, int lda, double *b, int ldb, double beta,
+void quicksort_double_int(double *a, int *idx, int lo, int hi);             /* both ends included */
+void qev_sort_eigenvalues(const double *re, const double *im, double *key, int *index, int n);     /* the smallest modulus first */
+void c_dgemm(char transa, char transb, int m, int n, int k, double alpha, const double *a, int lda, const double *b, int ldb, double beta,
              double *c, int ldc);
-void c_dgemv(char trans, int m, int n, double alpha, double *a, int lda, double *x, int incx, double beta, double *y, int incy);
-void c_dtrmm(char side, char uplo, char transa, char diag, int m, int n, double alpha, double *a, int lda, double *b, int ldb);
-void c_dtrsv(char uplo, char trans, char diag, int n, double *a, int lda, double *x, int incx);
+void c_dgemv(char trans, int m, int n, double alpha, const double *a, int lda, const double *x, int incx, double beta, double *y,
+             int incy);
+void c_dtrmm(char side, char uplo, char transa, char diag, int m, int n, double alpha, const double *a, int lda, double *b, int ldb);
+void c_dtrsv(char uplo, char trans, char diag, int n, const double *a, int lda, double *x, int incx);
 void c_dgetrf(int m, int n, double *a, int lda, int *ipiv, int *info);
-void c_dgetrs(char trans, int n, int nrhs, double *a, int lda, int *ipiv, double *b, int ldb, int *info);
+void c_dgetrs(char trans, int n, int nrhs, const double *a, int lda, const int *ipiv, double *b, int ldb, int *info);
 int c_dgeev(char jobvl, char jobvr, int n, double *a, int lda, double *wr, double *wi, double *vl, int ldvl, double *vr, int ldvr,
             double *work, int lwork);
 int c_dgeqrf(int m, int n, double *a, int lda, double *tau, double *work, int lwork);
-int c_dormqr(char side, char trans, int m, int n, int k, double *a, int lda, double *tau, double *c, int ldc, double *work,
+int c_dormqr(char side, char trans, int m, int n, int k, const double *a, int lda, const double *tau, double *c, int ldc, double *work,
              int lwork);
 void c_dlartg(double f, double g, double *cs, double *sn, double *r);
-void c_dlartv(int n, double *x, int incx, double *y, int incy, double *c, double *s, int incc);
+void c_dlartv(int n, double *x, int incx, double *y, int incy, const double *c, const double *s, int incc);
 double c_dlapy2(double x, double y);
 
 /* ---- Dense factorizations, eigenvalues, least squares -------------------------------------------------------------------- */

@@ -1,12 +1,15 @@
 #pragma once
 
+#include <algorithm>
 #include <cstring>
+#include <vector>
 
 #include "base/field.h"
+#include "base/threads.h"
 #include "dense/block.h"
 
-// BLAS and LAPACK as overloads on blocks. This is the only file that knows their names. Callers that want one thread hold a
-// SerialBlas. Operations on empty blocks do nothing.
+// BLAS and LAPACK as overloads on blocks. Callers that want one thread hold a SerialBlas. Operations on empty blocks do nothing.
+// What has no overload is called by its name with call().
 
 extern "C" {
 #define VX_DECLARE(letter, T)                                                                                                  \
@@ -22,6 +25,27 @@ VX_DECLARE(s, float)
 VX_DECLARE(d, double)
 VX_DECLARE(z, vx::Complex)
 #undef VX_DECLARE
+void dgemv_(const char*, const int*, const int*, const double*, const double*, const int*, const double*, const int*, const double*, double*,
+            const int*);
+void dtrmm_(const char*, const char*, const char*, const char*, const int*, const int*, const double*, const double*, const int*, double*,
+            const int*);
+void dtrsv_(const char*, const char*, const char*, const int*, const double*, const int*, double*, const int*);
+void dgetrs_(const char*, const int*, const int*, const double*, const int*, const int*, double*, const int*, int*);
+void dsytrf_(const char*, const int*, double*, const int*, int*, double*, const int*, int*);
+void dsytri_(const char*, const int*, double*, const int*, const int*, double*, int*);
+void dsyevr_(const char*, const char*, const char*, const int*, double*, const int*, const double*, const double*, const int*, const int*,
+             const double*, int*, double*, double*, const int*, int*, double*, const int*, int*, const int*, int*);
+void dggev_(const char*, const char*, const int*, double*, const int*, double*, const int*, double*, double*, double*, double*, const int*,
+            double*, const int*, double*, const int*, int*);
+void dgels_(const char*, const int*, const int*, const int*, double*, const int*, double*, const int*, double*, const int*, int*);
+void dgeev_(const char*, const char*, const int*, double*, const int*, double*, double*, double*, const int*, double*, const int*, double*,
+            const int*, int*);
+void dgeqrf_(const int*, const int*, double*, const int*, double*, double*, const int*, int*);
+void dormqr_(const char*, const char*, const int*, const int*, const int*, const double*, const int*, const double*, double*, const int*,
+             double*, const int*, int*);
+void dlartg_(const double*, const double*, double*, double*, double*);
+void dlartv_(const int*, double*, const int*, double*, const int*, const double*, const double*, const int*);
+double dlapy2_(const double*, const double*);
 void xerbla_(const char* routine, const int* position, std::size_t length);
 void ssyrk_(const char*, const char*, const int*, const int*, const float*, const float*, const int*, const float*, float*, const int*);
 void dsyrk_(const char*, const char*, const int*, const int*, const double*, const double*, const int*, const double*, double*, const int*);
@@ -79,6 +103,26 @@ template <class T> void swap(int count, T* x, int x_step, T* y, int y_step)
 }
 
 #undef VX_PICK
+
+/// Calls a routine on this thread alone. Numbers and letters are handed over by their addresses, arrays as they are.
+template <class Result, class... Parameter, class... Argument> Result call(Result (*routine)(Parameter...), Argument... argument)
+{
+    const auto address = [](auto& it) {
+        if constexpr (std::is_pointer_v<std::remove_reference_t<decltype(it)>>) return it;
+        else return &it;
+    };
+    const SerialBlas serial;
+    return routine(address(argument)...);
+}
+
+/// The same for routines that want room to work: work(room, length) calls one, first to learn the length that suits it.
+template <class Work> void with_room(Work&& work)
+{
+    double wanted = 0;
+    work(&wanted, -1);
+    std::vector<double> room(std::max(std::size_t(wanted), std::size_t(1)));
+    work(room.data(), int(room.size()));
+}
 
 /// Tells the error handler of LAPACK, which callers may have replaced.
 inline void report_illegal_argument(const char* routine, int position) { xerbla_(routine, &position, std::strlen(routine)); }
