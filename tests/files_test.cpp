@@ -14,6 +14,7 @@
 #include "support/folder.h"
 #include "support/solver.h"
 #include "vextral.h"
+#include "vextral_services.h"
 
 using namespace vx::test;
 
@@ -225,4 +226,44 @@ TEST(FactorFiles, ServeEveryKindOfSolve)
                 for (int k = 1; k <= 5; ++k) lines += std::filesystem::file_size("vextral-ooc-domain-" + std::to_string(k) + ".mat") / (25 * p.parts());
                 EXPECT_EQ(int(lines), files.iparm(18) - 1);
             }
+}
+
+TEST(FactorFiles, OfFactorsInArrays)
+{
+    const Folder folder;
+    const int nsuper = 2, threads = 4, n = 3, yes = 1, no = 0, ndom = 1;
+    const std::vector<int> xsuper{1, 2, 4}, lindx{1, 2, 2, 3}, xlmap{1, 3, 5, 6}, luperm{1, 2, 3, 4, 5}, ddist{1, 1, 2, 2};
+    const std::vector<std::int64_t> xlindx{1, 3, 5}, xlnz{-1, -3, 3, 5}, lmap{1, 2, 1, 2, 4};
+    const double eps = 1e-10;
+    for (const int type : {-2, 6}) {
+        Problem p = triple();
+        if (type == 6) p = from_entries(6, 3, {{0, 0, 4.}, {0, 1, 2.}, {1, 1, 9.}, {1, 2, 4.}, {2, 2, 6.}});
+        std::vector<int> pivot(3);
+        int error = -9, npert = -9, positive = -9, negative = -9;
+        if (type == -2)
+            blkldlooc_vextral_(p.ia.data(), p.ja.data(), p.a.data(), &nsuper, &threads, &n, nullptr, nullptr, xlindx.data(), lindx.data(),
+                               xlnz.data(), nullptr, pivot.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                               xsuper.data(), nullptr, &error, &npert, &eps, &yes, &positive, &negative, &no, nullptr, xlmap.data(),
+                               lmap.data(), nullptr, luperm.data(), nullptr, nullptr, nullptr, &no, &yes, &ndom, ddist.data());
+        else
+            c_blkldlooc_vextral_(p.ia.data(), p.ja.data(), p.a.data(), &nsuper, &threads, &n, nullptr, nullptr, xlindx.data(), lindx.data(),
+                                 xlnz.data(), nullptr, pivot.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                 xsuper.data(), nullptr, &error, &npert, &eps, &yes, xlmap.data(), lmap.data(), nullptr, luperm.data(),
+                                 nullptr, nullptr, nullptr, &no, &yes, &ndom, ddist.data());
+        EXPECT_EQ(error, 0);
+        EXPECT_EQ(npert, 0);
+        EXPECT_EQ(positive, type == -2 ? 3 : -9);
+        const std::vector<double> x = type == -2 ? std::vector<double>{1, 2, 3} : std::vector<double>{1, 4, 2, 5, 3, 6};
+        const auto solve = type == -2 ? blkldlslvs1ooc_vextral_ : c_blkldlslvs1ooc_vextral_;
+        std::vector<double> b = p.times(x);
+        const auto solve_b = [&] {
+            solve(&n, &threads, nullptr, nullptr, &nsuper, nullptr, xsuper.data(), xlindx.data(), lindx.data(), xlnz.data(), nullptr,
+                  pivot.data(), b.data(), nullptr, nullptr, nullptr, nullptr, nullptr, &yes, &ndom, ddist.data(), nullptr, nullptr, nullptr);
+        };
+        solve_b();
+        for (std::size_t i = 0; i < x.size(); ++i) EXPECT_NEAR(b[i], x[i], 1e-14);
+        std::filesystem::remove("vextral-ooc-domain-1.mat");
+        solve_b();
+        EXPECT_TRUE(std::isnan(b[0]));
+    }
 }

@@ -113,6 +113,9 @@ void make_room(const Analysis& a, Range supernodes, Factor& factor);
 /// Brings the values of some supernodes from its files into the memory of a factor, in place of those that are there.
 void load(const Analysis& a, Range supernodes, int threads, Factor& factor);
 
+/// Gives a factor, whose type, options and interchanges are set, the files that an earlier one left in the working directory.
+void open_files(const Analysis& a, Factor& factor);
+
 /// Calls work(factor, supernodes) while their values are in memory, from supernode `first` on: for all at once, or for one file of the
 /// factor after the other.
 template <class Work> void for_each_part(const Analysis& a, const Factor& factor, int first, Work&& work)

@@ -52,4 +52,23 @@ void load(const Analysis& a, Range supernodes, int threads, Factor& factor)
     }
 }
 
+void open_files(const Analysis& a, Factor& factor)
+{
+    const int numbers = is_complex(factor.type) ? 2 : 1;
+    const auto open = [&](const std::string& name) { return std::make_unique<NumberFile>(name, numbers, false, PartFile::Open::existing); };
+    factor.files = std::make_shared<FactorFiles>();
+    factor.files->parts = file_parts(a);
+    for (const FilePart& part : factor.files->parts) factor.files->values.push_back(open(part.name));
+
+    Buffer<double> values(std::size_t(a.n) * numbers);
+    factor.files->pivots = Buffer<std::byte>(2 * values.bytes());
+    double* const pivots = reinterpret_cast<double*>(factor.files->pivots.data());
+    std::fill_n(pivots, 2 * values.size(), 0.0);
+    for (int which = 0; which <= factor.options.pairs; ++which) {
+        open(which == 0 ? "vextral-factor-diag.mat" : "vextral-factor-diag2.mat")->read(0, values.data(), a.n, a.plan.threads);
+        for (int j = 0; j < a.n; ++j) std::copy_n(&values[std::size_t(j) * numbers], numbers, pivots + (2 * std::size_t(j) + which) * numbers);
+    }
+    factor.holds = Factor::Holds::factor;
+}
+
 } // namespace vx
