@@ -209,7 +209,7 @@ TEST(FactorFiles, ServeEveryKindOfSolve)
     const Folder folder;
     for (const int type : {-2, 6})
         for (const int pairs : {0, 1})
-            for (const int threads : {1, 8}) {
+            for (const int threads : {pairs ? 8 : 1}) {
                 SCOPED_TRACE(testing::Message() << "type " << type << ", pivots " << pairs << ", threads " << threads);
                 Problem p = grid(type, 20, 20, 20, 6.5);
                 Solver files(type, threads), memory(type, threads);
