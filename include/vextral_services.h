@@ -264,6 +264,35 @@ void blkldlslvs1_mpptest_vextral_(const int *n, const int *threads, const int *n
                                   const int *w4, const int *step, const int *w5, const int *w6, const int *w7, const int *w8,
                                   const int *nmpp, double *buffer);
 
+/* The same with the factor in text files of the working directory, c_ for complex symmetric matrices. Pair d of ddist, d = 1 .. ndom,
+ * is the first and the last supernode of a part with a file of its own, pair ndom+1 that of the top. xlnz may be numbered anew in each
+ * part, whose first column then has 0 or less. lnz is not used. error: also -1 when a file cannot be written. Solutions are NaN when a file
+ * cannot be read. */
+void blkldlooc_vextral_(const int *ia, const int *ja, const double *a, const int *nsuper, const int *threads, const int *n,
+                        const int64_t *nnzl, const int64_t *nsub, const int64_t *xlindx, const int *lindx, const int64_t *xlnz,
+                        double *lnz, int *pivot, int *indmap, int *relind, double *temp, const int *tmpsiz, const int *pnlsch,
+                        const int *nmod, int *link, const int *snode, const int *xsuper, int *length, int *error, int *npert,
+                        const double *eps, const int *single, int *npos, int *nneg, const int *idet, double *logdet, const int *xlmap,
+                        const int64_t *lmap, const double *scale, const int *luperm, const int *lmaprow, const int *perm, const int *w1,
+                        const int *iscale, const int *ndlev, const int *ndom, const int *ddist);
+void c_blkldlooc_vextral_(const int *ia, const int *ja, const double *a, const int *nsuper, const int *threads, const int *n,
+                          const int64_t *nnzl, const int64_t *nsub, const int64_t *xlindx, const int *lindx, const int64_t *xlnz,
+                          double *lnz, int *pivot, int *indmap, int *relind, double *temp, const int *tmpsiz, const int *pnlsch,
+                          const int *nmod, int *link, const int *snode, const int *xsuper, int *length, int *error, int *npert,
+                          const double *eps, const int *single, const int *xlmap, const int64_t *lmap, const double *scale,
+                          const int *luperm, const int *lmaprow, const int *perm, const int *w1, const int *iscale, const int *ndlev,
+                          const int *ndom, const int *ddist);
+void blkldlslvs1ooc_vextral_(const int *n, const int *threads, const int *nrhs, const int *ldtemp, const int *nsuper, const int *w1,
+                             const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz, const double *lnz,
+                             const int *pivot, double *b, double *temp, const int *npskip, const int *w2, const int *nsepr,
+                             const int *w3, const int *single, const int *ndom, const int *ddist, const int *ipsch2, const int *step,
+                             const int *ndlev);
+void c_blkldlslvs1ooc_vextral_(const int *n, const int *threads, const int *nrhs, const int *ldtemp, const int *nsuper, const int *w1,
+                               const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz, const double *lnz,
+                               const int *pivot, double *b, double *temp, const int *npskip, const int *w2, const int *nsepr,
+                               const int *w3, const int *single, const int *ndom, const int *ddist, const int *ipsch2,
+                               const int *step, const int *ndlev);
+
 /* As vextral_get_schur and vextral_add_schur in vextral.h, for the last nschur equations; ktype: the type of the matrix,
  * entries: how many values their supernodes hold. comi is not used. */
 #define VEXTRAL_SCHUR(letters, real)                                                                                            \

@@ -76,10 +76,17 @@ int solve_diagonal(const Request& r)
     return 0;
 }
 
-/// What a factorization needs between calls.
+/// What a factorization needs between calls, or at a time where the factor goes to files.
 std::size_t factor_bytes(const Analysis& a, MatrixType type, const FactorOptions& options)
 {
-    return value_bytes(type, options) * (a.lower_values() + a.upper_values()) + sizeof(int) * (2 * std::size_t(a.n) + a.supernodes());
+    std::int64_t values = a.lower_values() + a.upper_values();
+    if (a.plan.files > 0) {
+        values = 0;
+        for (const FilePart& part : file_parts(a))
+            values = std::max(values, a.lower_start[part.supernodes.last + 1] - a.lower_start[part.supernodes.first]);
+        values += 2 * a.n;
+    }
+    return value_bytes(type, options) * values + sizeof(int) * (2 * std::size_t(a.n) + a.supernodes());
 }
 
 /// From the order of elimination to that of the pivots. Interchanges of 1×1 and 2×2 pivots are those of LAPACK, inside each
@@ -195,9 +202,11 @@ void Call::factorize()
     if (returns_order) write_from_1(analysis.perm, r_.perm);
 
     const double start = wall_seconds();
+    FactorOptions options = factor_options(r_);
+    if (analysis.plan.files > 0) options.single_precision = false;
     vx::factorize({.analysis = analysis,
                    .matrix = r_.matrix(),
-                   .options = factor_options(r_),
+                   .options = options,
                    .scaling = scaling(),
                    .marks = r_.iparm(Parameter::marked_changes) > 0 ? r_.ja + analysis.entries : nullptr,
                    .threads = r_.iparm(Parameter::threads)},

@@ -57,6 +57,19 @@ std::shared_ptr<const NumberedStructure> numbered(const Analysis& a)
     return result;
 }
 
+/// A factor in files may not come back from there. Returns the error word.
+template <class Work> int guarded(Work&& work) noexcept
+{
+    try {
+        work();
+        return 0;
+    } catch (const Failure& failure) {
+        return int(failure.kind);
+    } catch (const std::bad_alloc&) {
+        return int(ErrorClass::memory);
+    }
+}
+
 } // namespace
 
 } // namespace vx
@@ -68,7 +81,7 @@ extern "C" {
 EXPORT void vextral_get_schur(const void* pt, const int*, const int* mnum, const int*, void* s, int* is, int* js)
 {
     const Stored from = stored(pt, *mnum);
-    if (from.factor) copy_schur(*from.analysis, *from.factor, is, js, s);
+    if (from.factor) guarded([&] { copy_schur(*from.analysis, *from.factor, is, js, s); });
 }
 
 EXPORT void vextral_add_schur(const int* i1, const int* j1, const int* i2, const int* j2, const void* alpha, const void* beta,
@@ -76,7 +89,10 @@ EXPORT void vextral_add_schur(const int* i1, const int* j1, const int* i2, const
 {
     const Stored from = stored(pt, *mnum);
     const SchurWindow window{*i1 - 1, *i2 - 1, *j1 - 1, *j2 - 1, m, *ldm, alpha, beta};
-    *error = from.factor ? add_or_explain(*from.analysis, *from.factor, window) : int(ErrorClass::input);
+    *error = int(ErrorClass::input);
+    if (!from.factor) return;
+    const int failure = guarded([&] { *error = add_or_explain(*from.analysis, *from.factor, window); });
+    if (failure != 0) *error = failure;
 }
 
 EXPORT void vextral_get_factor_csc(const void* pt, void* l, int* start, int* row, void* d, int* d_start, int* d_column, int* perm,
@@ -85,8 +101,11 @@ EXPORT void vextral_get_factor_csc(const void* pt, void* l, int* start, int* row
     const Stored from = stored(pt, mnum);
     if (!from.factor || !fits(*from.analysis)) return;
     const Analysis& a = *from.analysis;
-    if (is_complex(from.factor->type)) split_factor(from, start, row, static_cast<Complex*>(l), static_cast<Complex*>(d));
-    else split_factor(from, start, row, static_cast<double*>(l), static_cast<double*>(d));
+    const int failure = guarded([&] {
+        if (is_complex(from.factor->type)) split_factor(from, start, row, static_cast<Complex*>(l), static_cast<Complex*>(d));
+        else split_factor(from, start, row, static_cast<double*>(l), static_cast<double*>(d));
+    });
+    if (failure != 0) return;
     for (int j = 0; j <= a.n; ++j) d_start[j] = j + 1;
     std::copy_n(d_start, a.n, d_column);
     write_from_1(a.perm, perm);
@@ -99,7 +118,7 @@ EXPORT void vextral_get_inverse_factor_csc(const void* pt, double* values, int* 
 {
     const Stored from = stored(pt, mnum);
     if (!from.factor || is_complex(from.factor->type) || !fits(*from.analysis)) return;
-    copy_columns(*from.analysis, *from.factor, 0, start, row, values);
+    if (guarded([&] { copy_columns(*from.analysis, *from.factor, 0, start, row, values); }) != 0) return;
     write_from_1(from.analysis->perm, perm);
 }
 

@@ -30,6 +30,7 @@ Slot& slot_to_invert(const Request& r)
     if (int(slot.factor->type) != r.type || r.n != analysis.n || rows.entries() != analysis.entries ||
         std::any_of(r.ja, r.ja + rows.entries(), outside))
         refuse("the factor to invert belongs to another matrix");
+    if (slot.factor->files) refuse("a factor in files cannot be inverted");
     return slot;
 }
 

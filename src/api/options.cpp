@@ -72,7 +72,9 @@ constexpr IntegerRow integers[] = {
      "factor is kept"},
     {P::method, iteration, 0, {}, "method: 0 SQMR, 1 BiCGStab, 2 GMRES"},
     {P::expected_negative, iteration, 0, {}, "expected number of negative eigenvalues"},
-    {P::files, factorization, 0, 0, "accepted; the factor stays in memory"},
+    {P::files, analysis, 0, 0,
+     "k > 0: the factor goes to files in the working directory, one for each of 2^k parts of the matrix, and memory holds one part at a "
+     "time (types -2 and 6 in double precision)"},
     {P::in_parts, analysis, 0, 0, "not 0: the factorization finishes one part of the tree after the other. 1 returns as 2, with one thread as 0"},
     {P::parts, analysis, 0, 1, "how many parts; less than 1 counts as 1. Returns 1 when `iparm(51)` is 0"},
     {P::block, analysis, 0, {}, "equations come in blocks of this size"},
@@ -139,6 +141,16 @@ int supernode_width(const Request& request)
     return block > 0 ? std::max(wanted / block, 1) * block : wanted;
 }
 
+/// The least number of leaf domains of a factor that goes to files; 0: it stays in memory.
+int files_of(const Request& request)
+{
+    const auto type = MatrixType(request.type);
+    const bool possible = type == MatrixType::real_symmetric || type == MatrixType::complex_symmetric;
+    const int levels = request.iparm(P::files);
+    if (levels <= 0 || !possible || factor_options(request).single_precision) return 0;
+    return 1 << std::min(levels, 20);
+}
+
 } // namespace
 
 std::span<const IntegerRow> integer_parameters() { return integers; }
@@ -186,7 +198,9 @@ Plan plan_of(const Request& request)
     plan.schur = if_own(request, P::schur) > request.n ? 0 : std::max(if_own(request, P::schur), 0);
     plan.block = iparm(P::block);
     plan.dense_tail = std::clamp(iparm(P::dense_tail), 0, std::max(request.n, 0));
-    plan.parts = iparm(P::in_parts) != 0 && plan.schur == 0 ? std::max(iparm(P::parts), 1) : 1;
+    plan.files = files_of(request);
+    if (plan.files > 0 && plan.method != Plan::Method::dissection_metis5) plan.method = Plan::Method::dissection;
+    plan.parts = plan.files == 0 && iparm(P::in_parts) != 0 && plan.schur == 0 ? std::max(iparm(P::parts), 1) : 1;
     const bool parallel = iparm(P::parallel_factorization) == 1 && iparm(P::parallel_solve) == 1;
     plan.exact = if_own(request, P::exact) != 0 && iparm(P::ordering) > 1 && parallel;
     return plan;

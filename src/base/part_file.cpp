@@ -4,8 +4,10 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "base/error.h"
@@ -31,8 +33,13 @@ template <class Byte, class System> bool transfer(Byte* data, std::size_t bytes,
 
 } // namespace
 
-PartFile::PartFile(std::string name) : name_(std::move(name))
+PartFile::PartFile(std::string name, Open how) : name_(std::move(name))
 {
+    if (how == Open::existing) {
+        descriptor_ = open(name_.c_str(), O_RDONLY | O_CLOEXEC);
+        if (descriptor_ < 0) fail("open");
+        return;
+    }
     static std::atomic<unsigned> drafts{0};
     do {
         draft_ = name_ + "." + std::to_string(getpid()) + "." + std::to_string(drafts++);
@@ -44,13 +51,19 @@ PartFile::PartFile(std::string name) : name_(std::move(name))
 PartFile::~PartFile()
 {
     if (!draft_.empty()) unlink(draft_.c_str());
-    close(descriptor_);
+    if (descriptor_ >= 0) close(descriptor_);
 }
 
 void PartFile::append(const void* data, std::size_t bytes)
 {
     const auto write = [&](const char* from, std::size_t count, off_t) { return ::write(descriptor_, from, count); };
     if (!transfer(static_cast<const char*>(data), bytes, 0, write)) fail("write");
+}
+
+void PartFile::write(std::size_t position, const void* data, std::size_t bytes)
+{
+    const auto write = [&](const char* from, std::size_t count, off_t at) { return pwrite(descriptor_, from, count, at); };
+    if (!transfer(static_cast<const char*>(data), bytes, position, write)) fail("write");
 }
 
 void PartFile::publish()
@@ -61,8 +74,41 @@ void PartFile::publish()
 
 void PartFile::read(std::size_t position, void* data, std::size_t bytes) const
 {
-    const auto read = [&](char* to, std::size_t count, off_t at) { return pread(descriptor_, to, count, at); };
-    if (!transfer(static_cast<char*>(data), bytes, position, read)) fail("read");
+    const auto read_from = [&](int descriptor) {
+        const auto read = [&](char* to, std::size_t count, off_t at) { return pread(descriptor, to, count, at); };
+        return transfer(static_cast<char*>(data), bytes, position, read);
+    };
+    if (descriptor_ >= 0) {
+        if (!read_from(descriptor_)) fail("read");
+        return;
+    }
+    const std::lock_guard turn(turn_);
+    const int descriptor = open((folder_ + "/" + (draft_.empty() ? name_ : draft_)).c_str(), O_RDONLY | O_CLOEXEC);
+    if (descriptor < 0) fail("open");
+    errno = ESTALE;
+    const bool done = identity(descriptor) == identity_ && read_from(descriptor);
+    const int reason = errno;
+    close(descriptor);
+    errno = reason;
+    if (!done) fail("read");
+}
+
+void PartFile::rest()
+{
+    if (descriptor_ < 0) return;
+    std::error_code error;
+    folder_ = std::filesystem::current_path(error).string();
+    identity_ = identity(descriptor_);
+    close(descriptor_);
+    descriptor_ = -1;
+}
+
+/// A file that was deleted may leave its number to another one.
+PartFile::Identity PartFile::identity(int descriptor)
+{
+    struct stat about{};
+    fstat(descriptor, &about);
+    return {about.st_dev, about.st_ino, about.st_size, about.st_mtim.tv_sec, about.st_mtim.tv_nsec};
 }
 
 void PartFile::fail(const char* action) const

@@ -3,6 +3,7 @@
 
 #include "base/error.h"
 #include "factor/engine.h"
+#include "factor/file_by_file.h"
 #include "factor/factor.h"
 #include "factor/summary.h"
 
@@ -65,7 +66,7 @@ std::vector<char> choose_supernodes(const Job& job, const std::shared_ptr<const 
     std::vector<char> active = take_marks(job.analysis, job.marks);
     const bool continues = old.holds == Factor::Holds::factor && old.type == type && old.scaling == scaling &&
                            old.options.pairs == job.options.pairs && old.options.single_precision == job.options.single_precision;
-    if (!continues) active.clear();
+    if (!continues || old.files) active.clear();
     return active;
 }
 
@@ -74,6 +75,25 @@ void reserve(Buffer<std::byte>& buffer, std::size_t bytes)
     if (buffer.data() && buffer.size() == bytes) return;
     buffer = {};
     buffer = Buffer<std::byte>(bytes);
+}
+
+/// Factors that can go to files.
+template <class Family>
+constexpr bool may_have_files = std::is_same_v<Family, Ldl<DoubleField>> || std::is_same_v<Family, Ldl<ComplexField>>;
+
+template <class Family> void factorize_to_files(const Job& job, const Family& family, Factor& factor)
+{
+    factor.lower = {};
+    factor.files = std::make_shared<FactorFiles>();
+    factor.files->parts = file_parts(job.analysis);
+    try {
+        FileByFile<Family>(job, factor, family).run();
+    } catch (...) {
+        factor.files.reset();                           // which removes what has been written
+        throw;
+    }
+    factor.lower = {};
+    factor.lower_begin = 0;
 }
 
 } // namespace
@@ -117,12 +137,18 @@ void factorize(const Job& job, Factor& factor)
     factor.type = type;
     factor.options = job.options;
     factor.scaling = scaling;
+    factor.files.reset();
+    factor.lower_begin = 0;
     with_family(job, [&]<class Family>(const Family& family) {
         using T = typename Family::T;
         allocating(Area::factor, [&] {
             factor.row_pivot.resize(is_positive(type) ? 0 : a.n);
             factor.column_pivot.resize(is_general(type) ? a.n : 0);
             factor.perturbed.resize(a.supernodes());
+        });
+        if constexpr (may_have_files<Family>)
+            if (a.plan.files > 0) return allocating(Area::factor, [&] { factorize_to_files(job, family, factor); });
+        allocating(Area::factor, [&] {
             reserve(factor.lower, a.lower_values() * sizeof(T));
             reserve(factor.upper, a.upper_values() * sizeof(T));
         });

@@ -47,7 +47,7 @@ public:
 
     void visit(int s)
     {
-        const Block<const T> d = factor_.lower_block<T>(a_, s);
+        const Block<const T> d = factor_.pivots<T>(a_, s);
         const int first = a_.first(s);
         if (d.cols == 1 && !is_symmetric(factor_.type)) return determinant.multiply(*d.data);
         if (is_positive(factor_.type)) {

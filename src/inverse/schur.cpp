@@ -13,18 +13,19 @@ template <class T, class Visit> void for_each_entry(const Analysis& a, const Fac
 {
     const int before = a.n - a.plan.schur;
     const bool symmetric = is_symmetric(factor.type);
-    for (int s = 0; s < a.supernodes(); ++s) {
-        if (!a.is_schur(s)) continue;
-        const auto rows = a.rows(s);
-        const Block<const T> lower = factor.lower_block<T>(a, s);
-        for (int j = 0; j < a.width(s); ++j)
-            for (int i = symmetric ? j : 0; i < int(rows.size()); ++i)
-                visit(rows[i] - before, a.first(s) + j - before, lower(i, j));
-        if (symmetric) continue;
-        const Block<const T> upper = factor.upper_block<T>(a, s);
-        for (int j = 0; j < a.width(s); ++j)
-            for (int i = 0; i < upper.rows; ++i) visit(a.first(s) + j - before, rows[a.width(s) + i] - before, upper(i, j));
-    }
+    for_each_part(a, factor, a.supernode_of[std::max(before, 0)], [&](const Factor& part, Range supernodes) {
+        for (int s = supernodes.first; s <= supernodes.last; ++s) {
+            const auto rows = a.rows(s);
+            const Block<const T> lower = part.lower_block<T>(a, s);
+            for (int j = 0; j < a.width(s); ++j)
+                for (int i = symmetric ? j : 0; i < int(rows.size()); ++i)
+                    visit(rows[i] - before, a.first(s) + j - before, lower(i, j));
+            if (symmetric) continue;
+            const Block<const T> upper = part.upper_block<T>(a, s);
+            for (int j = 0; j < a.width(s); ++j)
+                for (int i = 0; i < upper.rows; ++i) visit(a.first(s) + j - before, rows[a.width(s) + i] - before, upper(i, j));
+        }
+    });
 }
 
 template <class T> void copy_rows(const Analysis& a, const Factor& factor, int* start, int* column, T* values)

@@ -25,11 +25,7 @@ public:
 
     void solve(int threads, int columns, const Value* b, Value* x)
     {
-        columns_ = columns;
-        from_ = b;
-        to_ = x;
-        if constexpr (std::is_same_v<T, float>)
-            for (int c = 0; c < columns; ++c) unit_[c] = largest_power(b + c * r_.length);
+        take(columns, b, x);
         // The forward step of each part, the turn, the backward steps. Whoever takes an item waits only for earlier ones.
         const int parts = w_.parts();
         Signals done(2 * parts + 1);
@@ -45,6 +41,16 @@ public:
         };
         on_team(threads, work);
     }
+
+    // The same in steps, for parts without sums apart whose values are in memory one after the other.
+
+    void gather_all(int columns, const Value* b, Value* x)
+    {
+        take(columns, b, x);
+        for (int part = 0; part < w_.parts(); ++part) gather(part);
+    }
+    void forward_alone(int part) { sweep_.forward(solved(part), nullptr); }
+    void backward_alone(int part) { finish(part); }
 
 private:
     using Mirrored = Field<T, is_complex_value<T>>;         // Hermitian, where there is such a thing
@@ -124,9 +130,23 @@ private:
         }
     }
 
+    void take(int columns, const Value* b, Value* x)
+    {
+        columns_ = columns;
+        from_ = b;
+        to_ = x;
+        if constexpr (std::is_same_v<T, float>)
+            for (int c = 0; c < columns; ++c) unit_[c] = largest_power(b + c * r_.length);
+    }
+
     void backward(int part)
     {
         done_->wait(turn());
+        finish(part);
+    }
+
+    void finish(int part)
+    {
         if (r_.passes.diagonal) is_hermitian(r_.factor.type) ? divide_pivots<Mirrored>(part) : divide_pivots<Field<T>>(part);
         if (r_.passes.root) divide_roots(part);
         if (r_.passes.backward) {
@@ -164,7 +184,7 @@ private:
     template <class F> void divide_pivots(int part)
     {
         for (const int s : solved(part)) {
-            const Block<const T> d = r_.factor.template lower_block<T>(a_, s);
+            const Block<const T> d = r_.factor.template pivots<T>(a_, s);
             X* y = &x_[a_.first(s)];
             for_each_pivot(r_.factor.row_pivot.data() + a_.first(s), a_.width(s),
                 [&](int k) { divide(y[k], F::diagonal(d(k, k))); },
@@ -184,7 +204,7 @@ private:
     void divide_roots(int part)
     {
         for (const int s : solved(part)) {
-            const Block<const T> d = r_.factor.template lower_block<T>(a_, s);
+            const Block<const T> d = r_.factor.template pivots<T>(a_, s);
             for (int k = 0; k < a_.width(s); ++k)
                 divide(x_[a_.first(s) + k], std::sqrt(is_hermitian(r_.factor.type) ? Mirrored::diagonal(d(k, k)) : d(k, k)));
         }

@@ -1,6 +1,11 @@
 #include "solve/solve.h"
 
+#include <algorithm>
 #include <atomic>
+#include <memory>
+#include <optional>
+#include <type_traits>
+#include <vector>
 
 #include "base/error.h"
 #include "solve/panel.h"
@@ -8,6 +13,44 @@
 namespace vx {
 
 namespace {
+
+/// Solves with a factor in files. Each of its parts comes into memory for many columns at once, the last one for both ways. factor: the one
+/// that the request is about.
+template <class T, int K, class Value>
+void solve_part_by_part(const SolveRequest& r, Factor& factor, int threads, int columns, const Value* b, Value* x)
+{
+    const std::vector<FilePart>& parts = factor.files->parts;
+    std::vector<int> first{0};
+    for (const FilePart& part : parts) first.push_back(part.supernodes.last + 1);
+    const SolveSchedule schedule = schedule_in_turn(first);
+    const auto load = [&](std::size_t k) {
+        const Range solved{std::max(first[k], r.lowest), std::min(first[k + 1], r.schur) - 1};
+        if (solved.first <= solved.last) vx::load(r.analysis, solved, threads, factor);
+    };
+
+    constexpr std::size_t memory = std::size_t(1) << 28;        // for right-hand sides
+    const int panels = (columns + K - 1) / K, most = int(std::clamp<std::size_t>(memory / (sizeof(Lanes<T, K>) * r.analysis.n), 1, panels));
+    std::vector<std::unique_ptr<Panel<T, K>>> group;
+    for (int k = 0; k < most; ++k) group.push_back(std::make_unique<Panel<T, K>>(r, schedule));
+    for (int before = 0; before < panels; before += most) {
+        const int count = std::min(most, panels - before);
+        const auto for_each_panel = [&](auto&& work) {
+            #pragma omp parallel for num_threads(ready(std::min(threads, count))) schedule(dynamic)
+            for (int k = 0; k < count; ++k) work(*group[k], (before + k) * K);
+        };
+        for_each_panel([&](Panel<T, K>& panel, std::int64_t at) {
+            panel.gather_all(int(std::min<std::int64_t>(K, columns - at)), b + at * r.length, x + at * r.length);
+        });
+        for (std::size_t k = 0; k < parts.size() && r.passes.forward; ++k) {
+            load(k);
+            for_each_panel([&](Panel<T, K>& panel, int) { panel.forward_alone(int(k)); });
+        }
+        for (std::size_t k = parts.size(); k-- > 0;) {
+            if (r.passes.backward) load(k);
+            for_each_panel([&](Panel<T, K>& panel, int) { panel.backward_alone(int(k)); });
+        }
+    }
+}
 
 /// Solves K columns at a time. All threads share a panel when the factor is cut for them, else each takes panels of its own.
 template <class T, int K, class Value> void solve_panels(const SolveRequest& r, int threads, int columns, const Value* b, Value* x)
@@ -38,22 +81,27 @@ template <class T> void check_roots(const SolveRequest& r)
 {
     if (r.factor.type == MatrixType::complex_symmetric) return;
     for (int s = 0; s < r.schur; ++s) {
-        const Block<const T> d = r.factor.lower_block<T>(r.analysis, s);
+        const Block<const T> d = r.factor.pivots<T>(r.analysis, s);
         for (int k = 0; k < d.cols; ++k)
             if (!(std::real(d(k, k)) > 0)) throw Failure(ErrorClass::numerical, 26, "a negative pivot has no square root");
     }
 }
 
-template <class T> void solve_as(const SolveRequest& r, int threads, int columns, const double* b_values, double* x_values)
+/// parts: the request's own factor where it is in files, else null.
+template <class T> void solve_as(const SolveRequest& r, Factor* parts, int threads, int columns, const double* b_values, double* x_values)
 {
     using Value = typename Field<T>::Input;
     const Value* b = reinterpret_cast<const Value*>(b_values);
     Value* x = reinterpret_cast<Value*>(x_values);
     if (r.passes.root) check_roots<T>(r);
+    const auto solve = [&]<int K>(std::integral_constant<int, K>) {
+        if (parts) solve_part_by_part<T, K>(r, *parts, threads, columns, b, x);
+        else solve_panels<T, K>(r, threads, columns, b, x);
+    };
     constexpr int few = std::is_same_v<T, float> ? 16 : 8, many = is_complex_value<T> ? 8 : 32;
-    if (columns == 1 || !has_long_vectors()) solve_panels<T, 1>(r, threads, columns, b, x);
-    else if (columns <= few) solve_panels<T, few>(r, threads, columns, b, x);
-    else solve_panels<T, many>(r, threads, columns, b, x);
+    if (columns == 1 || !has_long_vectors()) solve(std::integral_constant<int, 1>());
+    else if (columns <= few) solve(std::integral_constant<int, few>());
+    else solve(std::integral_constant<int, many>());
 }
 
 } // namespace
@@ -62,9 +110,11 @@ void solve(const Analysis& analysis, const Factor& factor, const SolveOptions& o
 {
     if (factor.holds != Factor::Holds::factor) throw Failure(ErrorClass::input, 22, "nothing to solve with");
     if (analysis.n == 0 || columns <= 0) return;
-    const SolveRequest request(analysis, factor, options);
+    std::optional<Factor> parts;                        // of its own, so that others can solve at the same time
+    if (factor.files) parts.emplace(factor);
+    const SolveRequest request(analysis, parts ? *parts : factor, options);
     const int threads = team_size(options.threads);
-    with_value_type(factor, [&]<class T>(T) { solve_as<T>(request, threads, columns, b, x); });
+    with_value_type(factor, [&]<class T>(T) { solve_as<T>(request, parts ? &*parts : nullptr, threads, columns, b, x); });
 }
 
 } // namespace vx

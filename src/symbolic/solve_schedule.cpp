@@ -166,20 +166,21 @@ SolveSchedule cut(const Analysis& a, std::int64_t most)
     return w;
 }
 
-SolveSchedule one_part(int supernodes)
-{
-    SolveSchedule w;
-    w.first = {0, supernodes};
-    w.order.resize(supernodes);
-    std::iota(w.order.begin(), w.order.end(), 0);
-    w.part_of.resize(supernodes);
-    w.outside.resize(supernodes);
-    w.groups = 1;
-    w.reaches.assign(1, false);
-    return w;
-}
+SolveSchedule one_part(int supernodes) { return schedule_in_turn({0, supernodes}); }
 
 } // namespace
+
+SolveSchedule schedule_in_turn(const std::vector<int>& first)
+{
+    SolveSchedule w;
+    w.first = first;
+    w.groups = w.parts();
+    w.order.resize(first.back());
+    std::iota(w.order.begin(), w.order.end(), 0);
+    w.outside.resize(first.back());
+    for (int part = 0; part < w.parts(); ++part) w.part_of.resize(first[part + 1], part);
+    return w;
+}
 
 SolveSchedule schedule_small_solves(const Analysis& a)
 {

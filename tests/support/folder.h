@@ -22,6 +22,8 @@ public:
         std::filesystem::current_path(old_);
         std::filesystem::remove_all(own_);
     }
+    const std::filesystem::path& path() const { return own_; }
+
     Folder(const Folder&) = delete;
     Folder& operator=(const Folder&) = delete;
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numeric>
 
 #include "api/export.h"
@@ -19,6 +20,7 @@ namespace {
 struct FactorList {
     int threads, xlindx, lindx, xlnz, lnz, xunz, unz, pivot, column_pivot, xsuper, error, npert, eps, single_pivots, npos, nneg,
         logdet, xluperm, xuperm, lupos, upos, luperm, scale, lurow, lucol, iscale, nschur, entries, marks;
+    int domains = 0;            // of factors that go to files; their ranges follow
 };
 constexpr int no = 0;
 constexpr FactorList
@@ -26,23 +28,26 @@ constexpr FactorList
     cholesky_team{5, 9, 10, 11, 12, no, no, 13, no, 22, 24, no, no, no, no, no, 25, 37, no, 38, no, 39, no, no, no, no, 44, 45, no},
     ldl{5, 9, 10, 11, 12, no, no, 13, no, 22, 24, 25, 26, 27, 28, 29, 31, 32, no, 33, no, 35, 34, 36, 37, 39, 43, 44, 46},
     ldl_team{5, 9, 10, 11, 12, no, no, 13, no, 22, 24, 25, 26, 27, 28, 29, 31, 43, no, 44, no, 46, 45, 47, 48, 50, 53, 54, no},
+    ldl_files{5, 9, 10, 11, 12, no, no, 13, no, 22, 24, 25, 26, 27, 28, 29, no, 32, no, 33, no, 35, 34, 36, 37, 39, no, no, no, 41},
+    ldl_files_complex{5, 9, 10, 11, 12, no, no, 13, no, 22, 24, 25, 26, 27, no, no, no, 28, no, 29, no, 31, 30, 32, 33, 35, no, no, no, 37},
     ldl_parts{5, 9, 10, 11, 12, no, no, 13, no, 22, 24, 25, 26, 27, 28, 29, 31, 43, no, 44, no, 46, 45, 47, 48, 50, no, no, no},
     ldl_exact{5, 9, 10, 11, 12, no, no, 13, no, 22, 24, 25, 26, 27, 28, 29, 31, 43, no, 44, no, 46, 45, 47, 48, 50, 52, no, no},
     lu{5, 10, 11, 12, 13, 14, 15, 16, 17, 26, 28, 29, 30, no, no, no, no, 31, 32, 33, 34, 35, 36, 37, no, 40, 44, 45, 47},
     lu_team{5, 10, 11, 12, 13, 14, 15, 16, 17, 26, 28, 29, 30, no, no, no, no, 42, 43, 44, 45, 46, 47, 48, no, 51, 54, 55, 57},
     lu_exact{5, 10, 11, 12, 13, 14, 15, 16, 17, 26, 28, 29, 30, no, no, no, no, 42, 43, 44, 45, 46, 47, 48, no, 51, 53, 54, 56};
 
-struct SolveList { int threads, columns, lnz, xunz, unz, pivot, column_pivot, b, single_pivots, transposed, step, nprhs, partial, nschur; };
+struct SolveList { int threads, columns, lnz, xunz, unz, pivot, column_pivot, b, single_pivots, transposed, step, nprhs, partial, nschur, domains = 0; };
 constexpr SolveList
     cholesky_solve{4, 2, 11, no, no, 12, no, 13, no, no, 21, 23, 25, 26}, cholesky_solve_one{2, no, 11, no, no, 12, no, 13, no, no, 22, 24, 26, 27},
     ldl_solve{2, 3, 11, no, no, 12, no, 13, 19, no, 23, 25, 27, 28}, ldl_solve_one{2, no, 11, no, no, 12, no, 13, 19, no, 23, 25, 27, 28},
+    ldl_solve_files{2, no, no, no, no, 12, no, 13, 19, no, 23, no, no, no, 20},
     ldl_solve_parts{2, no, 11, no, no, 12, no, 13, 19, no, 23, no, no, no},
     lu_solve{4, 2, 11, 12, 13, 14, 15, 16, no, 24, 25, 27, 29, 30}, lu_solve_one{2, no, 11, 12, 13, 14, 15, 16, no, 24, 26, 28, 30, 31};
 
 struct Arguments {
     void* const* all;
     template <class T> T* at(int position) const { return position ? static_cast<T*>(all[position - 1]) : nullptr; }
-    int word(int position) const { return position ? *at<int>(position) : 0; }
+    int word(int position) const { return position && all[position - 1] ? *at<int>(position) : 0; }
 };
 
 template <class Work> int guarded(Work&& work) noexcept
@@ -63,6 +68,23 @@ void order_by_position(Analysis& a)
     a.perm.resize(a.n);
     std::iota(a.perm.begin(), a.perm.end(), 0);
     a.position = a.perm;
+}
+
+/// Cuts the structure where the caller's files begin. The last range is the top.
+void cut_for_files(const Arguments& arg, int domains, Analysis& a)
+{
+    const int* const ranges = arg.at<int>(domains + 1);
+    int next = 0;
+    for (int d = 0; d <= arg.word(domains); ++d) {
+        const Range range{ranges[2 * d] - 1, ranges[2 * d + 1] - 1};
+        if (range.first < next || range.last < range.first - 1 || (d == 0 && range.first > 0)) next = -1;
+        if (next < 0) break;
+        a.domains.push_back(range);
+        next = range.last + 1;
+    }
+    if (next != a.supernodes()) throw Failure(ErrorClass::numerical, 0, "the parts do not fit together");
+    a.plan.files = 1;
+    for (int s = 0; s < next; ++s) a.lower_start[s + 1] = a.lower_start[s] + std::int64_t(a.height(s)) * a.width(s);
 }
 
 /// Entries at positions among the values become entries at places in their column.
@@ -122,7 +144,13 @@ void factorize_arrays(MatrixType type, bool single, const FactorList& list, void
         a.plan.schur = arg.word(list.nschur);
         const int* entry = arg.at<int>(list.luperm);
         const int* const first = arg.at<int>(list.xluperm);
+        if (list.domains)                                       // values are numbered anew in each part
+            for (int s = 0; s < a.supernodes(); ++s) a.lower_start[s] = std::max<std::int64_t>(arrays.lower_start[a.first(s)] - 1, 0);
         a.input.lower = input_part(a, first, arg.at<std::int64_t>(list.lupos), entry, false);
+        if (list.domains) {
+            a.lower_start[0] = 0;
+            cut_for_files(arg, list.domains, a);
+        }
         a.input.upper.first.resize(a.n + 1);
         if (list.unz) a.input.upper = input_part(a, arg.at<int>(list.xuperm), arg.at<std::int64_t>(list.upos), entry + first[a.n] - 1, true);
         find_sources(a);
@@ -133,7 +161,7 @@ void factorize_arrays(MatrixType type, bool single, const FactorList& list, void
         std::vector<double> scaled;
         if (has_matching(type) && arg.word(list.iscale) > 0) scaled = scaled_entries(a, arg, list);
         const bool only_marked = arg.word(list.marks) > 0;
-        arrays.lend(a, factor);
+        if (!list.domains) arrays.lend(a, factor);
         if (only_marked) {                                      // the rest of the factor is in the arrays
             load_pivots(a, arg.at<int>(list.pivot), arg.at<int>(list.column_pivot), factor);
             if (list.unz) factor.perturbed.assign(arg.at<int>(list.pivot) + a.n, arg.at<int>(list.pivot) + a.n + a.supernodes());
@@ -167,7 +195,7 @@ void solve_arrays(MatrixType type, bool single, const SolveList& list, void* con
     const Arguments arg{all};
     const FactorArrays arrays{arg.word(5), arg.at<int>(7), arg.at<std::int64_t>(8), arg.at<int>(9), arg.at<std::int64_t>(10),
                               arg.at<void>(list.lnz), arg.at<std::int64_t>(list.xunz), arg.at<void>(list.unz)};
-    guarded([&] {
+    const int error = guarded([&] {
         Analysis a = arrays.structure();
         order_by_position(a);
         a.plan.type = type;
@@ -178,7 +206,13 @@ void solve_arrays(MatrixType type, bool single, const SolveList& list, void* con
         factor.type = type;
         factor.options = {.pairs = list.single_pivots && !arg.word(list.single_pivots), .single_precision = single};
         load_pivots(a, arg.at<int>(list.pivot), arg.at<int>(list.column_pivot), factor);
-        arrays.lend(a, factor);
+        if (list.domains) {
+            a.lower_start[0] = 0;
+            cut_for_files(arg, list.domains, a);
+            open_files(a, factor);
+        } else {
+            arrays.lend(a, factor);
+        }
         const SolveOptions options{.transposed = arg.word(list.transposed) != 0, .step = arg.word(list.step),
                                    .partial = a.marked ? arg.word(list.partial) : 0, .threads = std::max(1, arg.word(list.threads))};
         const int columns = list.columns ? arg.word(list.columns) : 1;
@@ -188,20 +222,24 @@ void solve_arrays(MatrixType type, bool single, const SolveList& list, void* con
         vx::solve(a, factor, options, columns, wide.data(), wide.data());
         std::ranges::copy(wide, b);
     });
+    if (error != 0 && list.domains)                             // nobody shall take b for a solution when a file is not there
+        std::fill_n(arg.at<double>(list.b), std::size_t(arg.word(1)) * (is_complex(type) ? 2 : 1), std::numeric_limits<double>::quiet_NaN());
 }
 
 } // namespace
 } // namespace vx
 
 #define TEN(M, k) M(k##0), M(k##1), M(k##2), M(k##3), M(k##4), M(k##5), M(k##6), M(k##7), M(k##8), M(k##9)
-#define L26(M) TEN(M, a), TEN(M, b), M(c0), M(c1), M(c2), M(c3), M(c4), M(c5)
+#define L24(M) TEN(M, a), TEN(M, b), M(c0), M(c1), M(c2), M(c3)
+#define L26(M) L24(M), M(c4), M(c5)
 #define L27(M) L26(M), M(c6)
 #define L28(M) L27(M), M(c7)
 #define L29(M) L28(M), M(c8)
 #define L30(M) L29(M), M(c9)
 #define L31(M) L30(M), M(d0)
 #define L38(M) L31(M), M(d1), M(d2), M(d3), M(d4), M(d5), M(d6), M(d7)
-#define L46(M) L38(M), M(d8), M(d9), M(e0), M(e1), M(e2), M(e3), M(e4), M(e5)
+#define L42(M) L38(M), M(d8), M(d9), M(e0), M(e1)
+#define L46(M) L42(M), M(e2), M(e3), M(e4), M(e5)
 #define L47(M) L46(M), M(e6)
 #define L52(M) L47(M), M(e7), M(e8), M(e9), M(f0), M(f1)
 #define L56(M) L52(M), M(f2), M(f3), M(f4), M(f5)
@@ -234,6 +272,10 @@ LDL(, , -2, false)
 LDL(, 32_, -2, true)
 LDL(c_, , 6, false)
 LDL(ch_, , -4, false)
+KERNEL(42, blkldlooc_vextral_, factorize_arrays, -2, false, ldl_files)
+KERNEL(38, c_blkldlooc_vextral_, factorize_arrays, 6, false, ldl_files_complex)
+KERNEL(24, blkldlslvs1ooc_vextral_, solve_arrays, -2, false, ldl_solve_files)
+KERNEL(24, c_blkldlslvs1ooc_vextral_, solve_arrays, 6, false, ldl_solve_files)
 KERNEL(56, blkldl_risc_mpptest_vextral_, factorize_arrays, -2, false, ldl_parts)
 KERNEL(29, blkldlslvs1_mpptest_vextral_, solve_arrays, -2, false, ldl_solve_parts)
 
