@@ -621,8 +621,8 @@ smat *smat_ident(unsigned n);
 smat *smat_insert_at(smat *A, smat *B, unsigned r0, unsigned c0);
 void smat_append_col(smat *A11, smat *A12);
 void smat_append_row(smat *A11, smat *A21);
-smat *smat_new_from_coord(unsigned n, unsigned nnz, const unsigned *rows, const unsigned *cols, const double *re, const double *im,
-                          unsigned base);
+smat *smat_new_from_coord(unsigned n, unsigned nnz, const unsigned *rows, const unsigned *cols, const double *re,
+                          const double *im, unsigned base);
 
 /* ---- Constraint blocks, envelopes, blocks on the diagonal ---------------------------------------------------------------- */
 
@@ -832,17 +832,32 @@ void smat_maxmatching(smat *G, perm *matching, vec *u, vec *v, unsigned warm);
 
 /* ---- Symmetric matchings ------------------------------------------------------------------------------------------------- */
 
+/* matching->p[i]: the partner of row i, whose partner it is, or i itself. The bits of rows with a partner are set in pairs.
+ * scale: factors for rows and columns alike. They return 1. */
+
+/* Row by row, each with the largest entry that is free, for a triangle. The second one begins with the last row, takes the first
+ * column that is free and enlarges no pair; its rows begin with the diagonal entry. */
 int smat_symmatch_greedy(smat *A, perm *matching, bitvec *pairs, vec *scale);
 int smat_symmatch_greedy2(smat *A, perm *matching, bitvec *pairs, vec *scale);
+/* The largest sum of the entries of G, a symmetric matrix with both triangles; of odd cycles a row stays alone. u[i] + u[j] >=
+ * G(i,j), with = for partners; v is the same. */
 int smat_symmatch_msd(smat *G, perm *matching, bitvec *pairs, vec *u, vec *v);
+/* The same for the logarithms of A's entries: the largest product. */
 int smat_symmatch_mps(smat *A, perm *matching, bitvec *pairs, vec *scale);
 
 /* ---- Equilibration, removing variables ----------------------------------------------------------------------------------- */
 
+/* Factors s after which no entry s[i] A(i,j) s[j] of a symmetric matrix is larger than 1. Only the upper triangle is read. */
+
+/* d: minus the logarithms of s, where A has logarithms of moduli. */
 void smat_sym_dual(smat *A, vec *d);
 vec *smat_equilibrate(smat *A);
+/* From the first row down; each row stores its diagonal entry. matching, unless NULL, pairs rows whose common entry becomes 1. */
 vec *smat_equilibrate_ts(smat *A, perm *matching);
+/* For a dense matrix with rows a[1] .. a[n-1], which count from 1 as well: divides its lower triangle by s[i] s[j]. */
 void symequil(double **a, int n, double *s);
+/* Takes the listed variables out of A and b, in place; nkeep are left. When *R_out is not NULL, it becomes a new matrix that
+ * couples those that stay to those that go. */
 void smat_remove_vars(smat *A, vec *b, unsigned nkeep, jdxlist *list, smat **R_out);
 
 /* ---- Independent sets, orders by equation and block ---------------------------------------------------------------------- */

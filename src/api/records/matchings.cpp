@@ -10,6 +10,7 @@
 #include "api/records/reorderings.h"
 #include "base/log.h"
 #include "base/timer.h"
+#include "order/symmetric_matching.h"
 
 using namespace vx;
 
@@ -41,6 +42,50 @@ Matching match(Weights weights, const vec* start)
         if (!matched[i]) log::warning("Structurally singular matrix (row %d).", i);
     if (rows == columns) complete(found);
     return found;
+}
+
+/// Sets the bits of rows that have a partner.
+void write(const std::vector<int>& partner, perm* matching, bitvec* pairs)
+{
+    std::ranges::copy(partner, matching->p);
+    ZEMAVXTR_bitvec_clear(pairs);
+    for (unsigned i = 0; i < partner.size(); ++i)
+        if (partner[i] != int(i)) ZEMAVXTR_bitvec_set(pairs, i);
+}
+
+void report_cycles(int n, int singles) { log::status("Cycle lengths:  (len 1: %d) (len 2: %d)", singles, (n - singles) / 2); }
+
+/// Returns the logarithms of the scaling factors.
+std::vector<double> match_symmetric(const Weights& logs, perm* matching, bitvec* pairs)
+{
+    const int n = logs.rows();
+    int empty = 0, singles = 0;
+    for (int i = 0; i < n; ++i) empty += logs.start[i] == logs.start[i + 1];
+    if (empty > 0) log::warning("%d zero rows.", empty);
+    SymmetricMatching found = vx::match_symmetric(logs);
+    write(found.partner, matching, pairs);
+    for (int i = 0; i < n; ++i) singles += found.partner[i] == i;
+    report_cycles(n, singles);
+    return std::move(found.log);
+}
+
+int match_greedily(const smat* A, perm* matching, bitvec* pairs, vec* scale, const GreedyRule& rule)
+{
+    return or_end([&] {
+        LOG_DEBUG("Greedy symmetric matching ...");
+        Stopwatch watch;
+        if (!A->sym) log::warning("Match only really symmetric matrices!");
+        const GreedyMatching found = vx::match_greedily(matrix_of(*A), rule);
+        if (!found.weak.empty()) {
+            log::warning("Bad diagonal matched in %d.", found.weak.front());
+            LOG_DEBUG("Bad matched diagonals:  %8d", int(found.weak.size()));
+        }
+        write(found.partner, matching, pairs);
+        std::ranges::copy(found.scale, scale->v);
+        log::status("Greedy symmetric matching took %f secs.", watch.lap());
+        report_cycles(int(A->m), found.singles);
+        return 1;
+    });
 }
 
 } // namespace
@@ -100,6 +145,38 @@ EXPORT void smat_maxmatching(smat* G, perm* matching, vec* u, vec* v, unsigned w
         for (vec* const duals : {u, v})
             for (unsigned i = 0; i < duals->n; ++i) duals->v[i] = -duals->v[i];
     });
+}
+
+EXPORT int smat_symmatch_greedy(smat* A, perm* matching, bitvec* pairs, vec* scale)
+{
+    return match_greedily(A, matching, pairs, scale, {.from_last = false, .enlarge = true, .negligible = 1e-8});
+}
+
+EXPORT int smat_symmatch_greedy2(smat* A, perm* matching, bitvec* pairs, vec* scale)
+{
+    return match_greedily(A, matching, pairs, scale, {.from_last = true, .enlarge = false, .negligible = 1e-16});
+}
+
+EXPORT int smat_symmatch_msd(smat* G, perm* matching, bitvec* pairs, vec* u, vec* v)
+{
+    DEMAND(!G->sym, "! G->sym");
+    or_end([&] {
+        const std::vector<double> logs = match_symmetric(weights_from(rows_of(*G), int(G->n), G->a), matching, pairs);
+        for (vec* const duals : {u, v}) std::ranges::transform(logs, duals->v, std::negate());
+    });
+    return 1;
+}
+
+EXPORT int smat_symmatch_mps(smat* A, perm* matching, bitvec* pairs, vec* scale)
+{
+    or_end([&] {
+        LOG_DEBUG("Symmetric MPS matching ...");
+        Stopwatch watch;
+        const std::vector<double> logs = match_symmetric(log_magnitudes(matrix_of(*A), int(A->n), 1), matching, pairs);
+        std::ranges::transform(logs, scale->v, [](double log) { return std::exp(log); });
+        log::status("Symmetric MPS matching took %f secs.", watch.lap());
+    });
+    return 1;
 }
 
 } // extern "C"
