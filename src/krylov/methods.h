@@ -39,6 +39,7 @@ struct Options {
     int restart = 100;              // GMRES: vectors of the basis
     vec* best = nullptr;            // gets the best iterate
     std::vector<double>* history = nullptr;             // gets the relative residual of each step
+    int trial = 0;                  // SQMR gives up when x is still worse than zero after so many steps; 0: never
 };
 
 /// What the criteria are called.

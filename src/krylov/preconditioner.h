@@ -59,6 +59,21 @@ template <class T> vec view(std::span<T> x)
             is_complex_value<std::remove_const_t<T>>};
 }
 
+/// The same for a matrix.
+template <class T> smat view(Sparse<T>& A)
+{
+    smat record{};
+    record.m = unsigned(A.rows());
+    record.n = unsigned(A.columns);
+    record.nnz = unsigned(A.column.size());
+    record.sym = A.triangle;
+    record.is_complex = is_complex_value<T>;
+    record.ia = reinterpret_cast<unsigned*>(A.start.data());
+    record.ja = reinterpret_cast<unsigned*>(A.column.data());
+    record.a = reinterpret_cast<double*>(A.value.data());
+    return record;
+}
+
 /// Runs work for a C caller; on a failure writes the reason to the log and returns what says so.
 template <class Result, class Work> Result guarded(Result failed, Work&& work) noexcept
 {
@@ -81,16 +96,19 @@ inline precon* create(const precon& record)
 }
 
 /// Builds the state anew. When that fails, the old one stays.
+template <class State, unsigned wants> int build(precon* M, smat* A)
+{
+    if (!M || !A) throw Failure(ErrorClass::input, 0, "A preconditioner and a matrix are needed.");
+    const Prepared matrix(*A, wants);
+    auto made = std::make_unique<State>(*M, *matrix);
+    delete static_cast<State*>(std::exchange(M->M, made.release()));
+    M->A = A;
+    return 1;
+}
+
 template <class State, unsigned wants> int set_up(precon* M, smat* A)
 {
-    return guarded(0, [&] {
-        if (!M || !A) throw Failure(ErrorClass::input, 0, "A preconditioner and a matrix are needed.");
-        const Prepared matrix(*A, wants);
-        auto made = std::make_unique<State>(*M, *matrix);
-        delete static_cast<State*>(std::exchange(M->M, made.release()));
-        M->A = A;
-        return 1;
-    });
+    return guarded(0, [&] { return build<State, wants>(M, A); });
 }
 
 /// The vector that an apply fills: the caller's, or a new one like x.

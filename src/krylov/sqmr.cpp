@@ -129,7 +129,7 @@ template <class T> Outcome solve_sqmr(const Operator<T>& A, std::span<T> x, std:
             if (ask(x.data(), k)) break;
         } else {
             rates.add(progress.rate());
-            if (rates.stagnate(progress.last(), options.patience)) {
+            if (rates.stagnate(progress.last(), options.patience) || (k == options.trial && progress.last() > 1)) {
                 status = stagnated;
                 break;
             }

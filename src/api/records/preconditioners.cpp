@@ -7,10 +7,7 @@
 #include <strings.h>
 
 #include "api/export.h"
-#include "krylov/crout.h"
-#include "krylov/preconditioner.h"
-#include "krylov/simple_classes.h"
-#include "krylov/threshold.h"
+#include "krylov/classes.h"
 
 using namespace vx;
 

@@ -1,0 +1,31 @@
+#include "krylov/classes.h"
+
+#include <cstring>
+
+namespace vx {
+
+namespace {
+
+#define LIST(...) {__VA_ARGS__}
+#define SAME_OF(State) (apply<State, &State::apply>)
+#define NONE_OF(State) nullptr
+#define OWN_OF(State) (apply<State, &State::apply_transposed>)
+
+const precon records[] = {
+#define CLASS(State, stem, apply_name, record, table_name, class_name, transposed, wants, reals, integers)                     \
+    {class_name, apply<State, &State::apply>, transposed##_OF(State), nullptr, build<State, (wants)>, release<State>, nullptr, \
+     nullptr, nullptr, nullptr, reals, integers, 0, 0, nullptr, nullptr, nullptr, nullptr, nullptr},
+#include "krylov/classes.def"
+#undef CLASS
+};
+
+} // namespace
+
+OwnedPreconditioner new_preconditioner(const char* class_name)
+{
+    for (const precon& record : records)
+        if (std::strcmp(record.name, class_name) == 0) return OwnedPreconditioner(copied(&record, 1).release());
+    throw Failure(ErrorClass::internal, 0, std::string("No preconditioner is called ") + class_name + ".");
+}
+
+} // namespace vx
