@@ -17,7 +17,7 @@ namespace {
 void copy_handle(const std::uintptr_t* from, std::uintptr_t* to)
 {
     std::fill_n(to, 64, 0);
-    const Handle* handle = handle_of(from);
+    const Handle* handle = any_handle(from);
     if (!handle) return;
     try {
         to[1] = reinterpret_cast<std::uintptr_t>(new Handle(*handle));

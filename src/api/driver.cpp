@@ -5,6 +5,7 @@
 
 #include "api/dump.h"
 #include "api/handle.h"
+#include "api/hybrid.h"
 #include "api/input_check.h"
 #include "api/inverse.h"
 #include "api/iteration.h"
@@ -137,8 +138,6 @@ private:
 void Call::run()
 {
     if (r_.phase == 0) return release_factor();
-    if (r_.phase > 0 && r_.iparm(Parameter::iterative_solver) == 1)
-        throw Failure(ErrorClass::internal, 0, "there is no iterative solver");
     if (r_.phase == -1 || r_.analyses()) release_all();
     if (r_.phase == -1) return;
     if (r_.analyses() && r_.iparm(Parameter::own_values) == 0) write_automatic_defaults(r_.type, r_.iparm);
@@ -159,7 +158,7 @@ void Call::run()
 
 void Call::release_all()
 {
-    if (!handle_) return;
+    if (!any_handle(r_.pt)) return;
     release(r_.pt);
     handle_ = nullptr;
     out_.memory.emplace();
@@ -350,7 +349,7 @@ int carry_out(const Request& request)
         return 0;
     });
     if (error != int(ErrorClass::input)) call.print_summary();
-    if (request.solves() && request.iparm(Parameter::iterative_solver) != 1) dump_solution(request);
+    if (request.solves()) dump_solution(request);
     return error;
 }
 
@@ -371,7 +370,7 @@ int run(const Request& request) noexcept
         }
         if (r.phase == -22) return invert(r);
         if (r.phase / 10 != 0) dump_matrix(r);
-        return carry_out(r);
+        return r.iparm(Parameter::iterative_solver) == 1 ? iterate(r) : carry_out(r);
     });
 }
 

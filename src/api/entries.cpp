@@ -60,16 +60,9 @@ EXPORT void vextral_ccc_(void* pt, const int* maxfct, const int* mnum, const int
     vextral(pt, maxfct, mnum, mtype, phase, n, a, ia, ja, perm, nrhs, iparm, msglvl, b, x, error, dparm);
 }
 
-EXPORT void vextral_exist_parallel(void) {}
-EXPORT void vextral_ipopt_newinterface(void) {}
-
 } // extern "C"
 
 TYPED_SPELLINGS(vextralinit, VEXTRALINIT)
 TYPED_SPELLINGS(vextral, VEXTRAL)
 ALIAS(vextralinit_f_, vextralinit)
 ALIAS(vextral_f_, vextral)
-MORE_SPELLINGS(vextral_exist_parallel, VEXTRAL_EXIST_PARALLEL, vextral_exist_parallel)
-ALIAS(vextral_exist_parallel_f_, vextral_exist_parallel)
-MORE_SPELLINGS(vextral_ipopt_newinterface, VEXTRAL_IPOPT_NEWINTERFACE, vextral_ipopt_newinterface)
-ALIAS(vextral_ipopt_newinterface_f_, vextral_ipopt_newinterface)

@@ -9,6 +9,8 @@
 
 namespace vx {
 
+class IterativeSolver;
+
 /// What is kept for one matrix number.
 struct Slot {
     std::shared_ptr<Factor> factor;     // null: none. Copied handles share it until one of them factorizes again
@@ -26,7 +28,8 @@ struct NumberedStructure {
 /// handle, and the address of this in the second one. Nothing points back, so the array may be moved. Solves change nothing here,
 /// so that threads can solve side by side.
 struct Handle {
-    std::shared_ptr<const Analysis> analysis;
+    std::shared_ptr<const Analysis> analysis;               // null when only the iterative solver was called
+    std::shared_ptr<IterativeSolver> iterative;
     int room = 0;                       // matrix numbers go from 1 to this one
     std::map<int, Slot> slots;
     std::shared_ptr<const NumberedStructure> numbered;     // made when a caller asks for it
@@ -39,12 +42,19 @@ struct Handle {
 };
 
 /// Null on a fresh handle.
-inline Handle* handle_of(const std::uintptr_t* pt) { return pt[0] != 0 ? reinterpret_cast<Handle*>(pt[1]) : nullptr; }
+inline Handle* any_handle(const std::uintptr_t* pt) { return pt[0] != 0 ? reinterpret_cast<Handle*>(pt[1]) : nullptr; }
+
+/// Null also when there is nothing for the direct solver.
+inline Handle* handle_of(const std::uintptr_t* pt)
+{
+    Handle* const handle = any_handle(pt);
+    return handle && handle->analysis ? handle : nullptr;
+}
 
 /// Releases everything; the handle is fresh again.
 inline void release(std::uintptr_t* pt)
 {
-    delete handle_of(pt);
+    delete any_handle(pt);
     pt[0] = pt[1] = 0;
 }
 

@@ -57,7 +57,7 @@ constexpr IntegerRow integers[] = {
     {P::supernode_width, analysis, 0, {}, "positive: most columns of a supernode"},
     {P::partial_solve, analysis, 0, 0,
      "partial solves for the equations marked in perm: 1 with b and x of full length, 2 for these equations alone"},
-    {P::iterative_solver, iteration, 0, {}, "1: iterative solver; refused, there is none yet"},
+    {P::iterative_solver, every_call, 0, {}, "1: iterative solver, types 1, 2, -2, 6 and 11"},
     {P::determinant, every_call, 0, 0, "1: the determinant is returned in dparm(32) and dparm(33)"},
     {P::exact, analysis, 0, {}, "1: no refinement. Results have the same bits for every number of threads in any case"},
     {P::keep_factor, every_call, 0, {},
@@ -102,6 +102,7 @@ constexpr RealRow reals[] = {
     {RealParameter::determinant_phase, nobody, "returns the phase of the determinant (types 3, 6, 13)", 0},
     {RealParameter::log_determinant, nobody, "returns the logarithm of its modulus", 0},
     {RealParameter::residual, nobody, "returns the relative residual before the last step of refinement; 0 without refinement", 0},
+    {RealParameter::steps, nobody, "returns the steps of the iterative solver", 0},
 };
 
 int value_for(int type, const Preset& preset)

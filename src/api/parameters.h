@@ -74,6 +74,7 @@ enum class RealParameter : int {
     determinant_phase = 32,
     log_determinant = 33,
     residual = 34,
+    steps = 35,
 };
 
 /// A caller's array of parameters.

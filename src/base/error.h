@@ -10,6 +10,7 @@ namespace vx {
 /// What a call returns in its error word.
 enum class ErrorClass : int {
     none = 0,
+    preconditioner = 3, // the iterative mode could make none
     input = -1,         // arguments contradict each other, the handle or the documentation
     memory = -2,
     ordering = -3,      // reordering or symbolic factorization

@@ -40,6 +40,7 @@ struct Options {
     int restart = 100;              // GMRES: vectors of the basis
     double shift = 0;               // SYMMLQ solves (A - shift I) x = b
     std::vector<double>* history = nullptr;             // gets the relative residual of each step
+    int trial = 0;                  // SQMR gives up when x is still worse than zero after so many steps; 0: never
 };
 
 /// What the criteria are called.

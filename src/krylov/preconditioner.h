@@ -75,6 +75,21 @@ template <class T> void precondition_transposed(precon* M, std::span<const T> x,
     precondition_transposed(M, view(x), to);
 }
 
+/// The same for a matrix.
+template <class T> smat view(Sparse<T>& A)
+{
+    smat record{};
+    record.m = unsigned(A.rows());
+    record.n = unsigned(A.columns);
+    record.nnz = unsigned(A.column.size());
+    record.sym = A.triangle;
+    record.is_complex = is_complex_value<T>;
+    record.ia = reinterpret_cast<unsigned*>(A.start.data());
+    record.ja = reinterpret_cast<unsigned*>(A.column.data());
+    record.a = reinterpret_cast<double*>(A.value.data());
+    return record;
+}
+
 /// Runs work for a C caller; on a failure writes the reason to the log and returns what says so.
 template <class Result, class Work> Result guarded(Result failed, Work&& work) noexcept
 {
@@ -116,18 +131,21 @@ template <class State> struct Kept : State {
 template <class State> Kept<State>* kept(const precon* M) { return M ? static_cast<Kept<State>*>(static_cast<State*>(M->M)) : nullptr; }
 
 /// Builds the state anew. When that fails, the old one stays.
+template <class State, unsigned wants> int build(precon* M, smat* A)
+{
+    if (!M || !A) throw Failure(ErrorClass::input, 0, "A preconditioner and a matrix are needed.");
+    const Prepared matrix(*A, wants);
+    auto made = std::make_unique<Kept<State>>(*M, *matrix);
+    const std::unique_ptr<Kept<State>> before(kept<State>(M));
+    M->M = static_cast<State*>(made.release());
+    M->A = A;
+    if constexpr (requires { kept<State>(M)->set_up_result(); }) return std::max(kept<State>(M)->set_up_result(), 1);
+    return 1;
+}
+
 template <class State, unsigned wants> int set_up(precon* M, smat* A)
 {
-    return guarded(0, [&] {
-        if (!M || !A) throw Failure(ErrorClass::input, 0, "A preconditioner and a matrix are needed.");
-        const Prepared matrix(*A, wants);
-        auto made = std::make_unique<Kept<State>>(*M, *matrix);
-        const std::unique_ptr<Kept<State>> before(kept<State>(M));
-        M->M = static_cast<State*>(made.release());
-        M->A = A;
-        if constexpr (requires { kept<State>(M)->set_up_result(); }) return std::max(kept<State>(M)->set_up_result(), 1);
-        return 1;
-    });
+    return guarded(0, [&] { return build<State, wants>(M, A); });
 }
 
 inline vec* new_vector_like(const vec& x)

@@ -124,7 +124,7 @@ template <class T> int improve(SymmetricLanczos<T>& lanczos, std::span<T> x, dou
             if (accepts(decides, x, lanczos.rest, k, rhs_norm, lanczos.rest_norm)) return solved;
         } else {
             rates.add(progress.rate());
-            if (rates.stagnate(progress.last(), options.patience)) return stagnated;
+            if (rates.stagnate(progress.last(), options.patience) || (k == options.trial && progress.last() > 1)) return stagnated;
             if (small) return solved;
         }
         log::iteration("[SQMR step %4d (%4d),  rel.res.: %.3e,  rate: %2.3f]", k, options.steps, progress.last(), progress.rate());

@@ -6,12 +6,12 @@
 
 namespace vx::test {
 
-Solver::Solver(int type, int threads) : type_(type)
+Solver::Solver(int type, int threads, bool iterative) : type_(type)
 {
-    const int direct = 0;
+    const int kind = iterative;
     int error = 0;
     iparm(3) = threads;
-    vextralinit(pt.data(), &type_, &direct, iparm_.data(), dparm_.data(), &error);
+    vextralinit(pt.data(), &type_, &kind, iparm_.data(), dparm_.data(), &error);
 }
 
 Solver::~Solver()

@@ -11,7 +11,7 @@ namespace vx::test {
 /// as in the documentation.
 class Solver {
 public:
-    explicit Solver(int type, int threads = 1);
+    explicit Solver(int type, int threads = 1, bool iterative = false);
     ~Solver();
     Solver(const Solver&) = delete;
     Solver& operator=(const Solver&) = delete;

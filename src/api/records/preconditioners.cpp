@@ -8,10 +8,7 @@
 
 #include "api/export.h"
 #include "api/records/exact.h"
-#include "krylov/crout.h"
-#include "krylov/preconditioner.h"
-#include "krylov/simple_classes.h"
-#include "krylov/threshold.h"
+#include "krylov/classes.h"
 
 using namespace vx;
 

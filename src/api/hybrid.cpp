@@ -1,0 +1,104 @@
+#include "api/hybrid.h"
+
+#include <cmath>
+#include <limits>
+
+#include "api/handle.h"
+#include "base/error.h"
+#include "base/log.h"
+#include "base/threads.h"
+#include "krylov/scalar_entry.h"
+
+namespace vx {
+
+namespace {
+
+/// Without the fraction; what no integer can be becomes the nearest one, and NaN 0.
+int truncated(double x)
+{
+    constexpr double least = std::numeric_limits<int>::min(), most = std::numeric_limits<int>::max();
+    return std::isnan(x) ? 0 : int(std::clamp(x, least, most));
+}
+
+/// SQMR wants a symmetric matrix.
+unsigned method_of(const Request& r)
+{
+    constexpr unsigned bicgstab = 1, gmres = 2, sqmr = 5;
+    switch (r.iparm(Parameter::method)) {
+    case 1: return bicgstab;
+    case 2: return gmres;
+    default: return r.type == 11 || r.type == 1 ? bicgstab : sqmr;
+    }
+}
+
+zema_pars rules_of(const Request& r)
+{
+    constexpr int iluc = 9, mildlt = 5;
+    zema_pars rules{};
+    write_defaults(rules, false);
+    rules.solver_type = method_of(r);
+    rules.maxiter = truncated(r.dparm(RealParameter::iterations));
+    rules.MaxItersNoImprovement = truncated(r.dparm(RealParameter::stagnation));
+    rules.tol = r.dparm(RealParameter::tolerance);
+    rules.precon_type = r.type == 11 || r.type == 1 ? iluc : mildlt;
+    rules.drop_tol = r.dparm(RealParameter::drop_tolerance);
+    rules.kappa = r.dparm(RealParameter::inverse_bound);
+    rules.max_levels = truncated(r.dparm(RealParameter::levels));
+    rules.min_level_size = truncated(r.dparm(RealParameter::coarsest_size));
+    rules.fill = truncated(r.dparm(RealParameter::fill));
+    rules.schur_drop_tol = std::min(r.dparm(RealParameter::drop_tolerance), r.dparm(RealParameter::schur_drop_tolerance));
+    rules.print_level = r.messages;
+    rules.preorder_style = r.iparm(Parameter::ordering) == 4 ? 2 : 3;
+    return rules;
+}
+
+} // namespace
+
+int iterate(const Request& r)
+{
+    if (r.phase == -1 || r.analyses()) release(r.pt);
+    if (!r.takes_steps()) return 0;
+    if (r.type == 11 && r.iparm(Parameter::transposed) != 0 && r.solves()) throw Failure(ErrorClass::input, 0, "there is no transposed iterative solver");
+    const log::Level level(r.messages > 0 ? 2 : 0);
+
+    // Copies of a handle share the solver until one of them prepares it anew.
+    const bool keeps = r.phase != 33;
+    Handle* const handle = any_handle(r.pt);
+    std::shared_ptr<IterativeSolver> solver = handle ? handle->iterative : nullptr;
+    if (!solver || (keeps && solver.use_count() > 2)) solver = std::make_shared<IterativeSolver>();
+    const IterativeResult result = solver->run(rules_of(r), {
+        .phase = r.phase,
+        .type = r.type,
+        .is_complex = is_complex(MatrixType(r.type)),
+        .n = r.n,
+        .ia = r.ia,
+        .ja = r.ja,
+        .a = r.a,
+        .columns = r.columns,
+        .b = r.b,
+        .x = r.x,
+        .threads = r.iparm(Parameter::threads) < 1 ? allowed_threads() : r.iparm(Parameter::threads),
+        .expected_negative = r.iparm(Parameter::expected_negative),
+    });
+    if (keeps) {
+        if (!handle) r.pt[1] = reinterpret_cast<std::uintptr_t>(new Handle);
+        ++r.pt[0];
+        any_handle(r.pt)->iterative = std::move(solver);
+    }
+
+    if (result.prepared) {
+        r.iparm(Parameter::perturbed) = result.perturbed;
+        r.iparm(Parameter::factor_size) = result.entries;
+        r.iparm(Parameter::positive) = result.positive;
+        r.iparm(Parameter::negative) = result.negative;
+        r.dparm(RealParameter::log_determinant) = result.log_determinant;
+    }
+    if (result.solved) {
+        r.dparm(RealParameter::residual) = result.residual;
+        r.dparm(RealParameter::steps) = result.steps;
+        if (r.iparm(Parameter::solution_in_b) == 1) std::copy_n(r.x, r.values(), r.b);
+    }
+    return result.status;
+}
+
+} // namespace vx

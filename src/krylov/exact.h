@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "sparse/entries.h"
+
+namespace vx {
+
+/// A factor of the direct solver, which is called like by anybody else.
+template <class T> class ExactFactor {
+public:
+    /// Factorizes A: symmetric when it is stored as a triangle, else general. threads: at most so many, 0 for what OpenMP allows.
+    /// analyse_only: just tells entries().
+    ExactFactor(const Entries<T>& A, int threads, bool analyse_only = false);
+    ~ExactFactor();
+    ExactFactor(const ExactFactor&) = delete;
+    ExactFactor& operator=(const ExactFactor&) = delete;
+
+    int size() const { return n_; }
+    int error() const { return error_; }                    // of the factorization; a singular matrix has none
+    /// x := A⁻¹ b; false, with x unchanged, when there is no factor.
+    bool solve(const T* b, T* x);
+
+    int positive() const { return positive_; }              // eigenvalues of a real symmetric matrix
+    int negative() const { return negative_; }
+    int perturbed() const { return perturbed_; }
+    double log_determinant() const { return log_determinant_; }         // of the modulus
+    std::int64_t entries() const { return entries_; }       // of the factor
+
+private:
+    int call(int phase, T* b, T* x);
+
+    int n_, type_;
+    std::vector<int> start_, column_;                       // numbered from 1
+    std::vector<T> value_;
+    void* handle_[64] = {};
+    int iparm_[64] = {};
+    double dparm_[64] = {};
+    int error_ = 0, positive_ = 0, negative_ = 0, perturbed_ = 0;
+    double log_determinant_ = 0;
+    std::int64_t entries_ = 0;
+};
+
+} // namespace vx

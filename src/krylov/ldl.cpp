@@ -1,0 +1,531 @@
+#include "krylov/ldl.h"
+
+#include <bit>
+#include <cmath>
+#include <functional>
+#include <initializer_list>
+#include <numeric>
+
+#include "base/error.h"
+#include "base/vectorized.h"
+
+namespace vx {
+
+namespace {
+
+/// Plain where std::abs would care for overflow.
+INLINE double modulus(double x) { return std::abs(x); }
+INLINE double modulus(Complex x) { return std::sqrt(x.real() * x.real() + x.imag() * x.imag()); }
+
+/// The row that is being computed: dense values and the places that are in use.
+template <class T> struct Accumulator {
+    enum class Mark : unsigned char { no, yes };        // unlike char it cannot stand for other data
+
+    explicit Accumulator(int n) : value(n), place(n + 1), marks(n) {}
+
+    bool has(int j) const { return marks[j] == Mark::yes; }
+    void clear()
+    {
+        while (size > 0) {
+            const int j = place[--size];
+            value[j] = T();
+            marks[j] = Mark::no;
+        }
+        found.clear();
+    }
+
+    /// value[row[i]] += term(i)
+    template <class Term> void add(const int* row, int count, const Term& term)
+    {
+        T* __restrict sums = value.data();              // copies, which the compiler keeps in registers
+        int* __restrict list = place.data();
+        Mark* __restrict used = marks.data();
+        int end = size;
+        for (int i = 0; i < count; ++i) {
+            const int j = row[i];
+            sums[j] += term(i);
+            list[end] = j;
+            end += used[j] == Mark::no;
+            used[j] = Mark::yes;
+        }
+        size = end;
+    }
+    void add(int j, T term) { add(&j, 1, [=](int) { return term; }); }
+    void include(const Accumulator& other) { add(other.place.data(), other.size, [](int) { return T(); }); }
+
+    std::vector<T> value;
+    std::vector<int> place, found;                      // found: where the row stands in the columns that touch it
+    std::vector<Mark> marks;
+    int size = 0;
+};
+
+/// What a pivot would do to the solution z of L z = ±1.
+struct Change {
+    double sum = 0, most = 0;       // of the moduli afterwards
+    int rows = 0;                   // that grow, less those that shrink, in comparison with `before`
+};
+
+/// z + p x + q y, the latter for pivots of two rows.
+template <bool wide, class T>
+VECTORIZED Change change(int count, const T* z, const T* x, const T* y, T p, T q, const double* before)
+{
+    double sum = 0, most = 0;
+    int rows = 0;
+    #pragma omp simd reduction(+ : sum, rows) reduction(max : most)
+    for (int i = 0; i < count; ++i) {
+        const double now = modulus(wide ? z[i] + x[i] * p + y[i] * q : z[i] + x[i] * p), old = before[i];
+        sum += now;
+        most = std::max(most, now);
+        rows += (now > std::max(2 * old, 0.5)) - (std::max(2 * now, 0.5) < old);
+    }
+    return {sum, most, rows};
+}
+
+template <class T> class Elimination {
+public:
+    Elimination(const Entries<T>& A, const LdlRules& rules, LdlFactor<T>& factor);
+    void run();
+
+private:
+    using Column = typename LdlFactor<T>::Column;
+    using Pairs = LdlRules::Pairs;
+    using Tiny = LdlRules::Tiny;
+    using Threshold = LdlRules::Threshold;
+    enum State : char { fresh, late, done };
+
+    /// How far the inverse of L may grow with a pivot, how far it does, and the step of z that belongs to it.
+    struct Growth {
+        double worst = 0, now = 0;
+        T step[2] = {};
+    };
+
+    void gather(int r, Accumulator<T>& w);
+    std::size_t end() const { return rules_.leaves_rest ? std::size_t(n_) : queue_.size(); }
+    bool may_wait(int r) const { return rules_.leaves_rest || (state_[r] == fresh && at_ + 1 < std::size_t(n_)); }
+    int find_partner(int r);
+    int find_largest() const;
+    bool dominate(int r, int next) const;
+    void bring_next(int r);
+    bool take(int r);
+    bool take(int r, int next);
+    void postpone(int r);
+    T replaced(T d);
+    Growth look(int r, T d, int count);
+    Growth look(int r, int next, T a, T b, T g, int count);
+    double threshold(double pivot, double estimate, double largest) const;
+    template <class Lost> int choose(int r, int count, double threshold, const Lost& lost);
+    Column& store(int count, T d, T e, T f, std::initializer_list<int> pivots);
+    void retire(int r, const Accumulator<T>& w);
+    void lose(int r, int j, T value);
+    void make_rest();
+
+    const Entries<T>& A_;
+    const LdlRules& rules_;
+    LdlFactor<T>& factor_;
+    LdlCounts& counts_;
+    const int n_;
+    const bool estimates_;
+    const int most_;
+    std::size_t at_ = 0;
+    std::vector<int> queue_, place_;            // rows in the order of their turns, and where each stands; late ones come again
+    std::vector<State> state_;
+    std::vector<std::vector<int>> touching_;    // by row: the columns with an entry in it
+    std::vector<T> z_;                          // the solution of L z = ±1, with signs that make it large
+    std::vector<T> correction_;                 // of the diagonal, when there is a target
+    Accumulator<T> u_, v_;
+
+    std::vector<int> below_, keep_;             // the rows below a pivot, and what belongs to them
+    std::vector<T> x_, y_, old_;
+    std::vector<double> size_, before_, large_;
+};
+
+template <class T>
+Elimination<T>::Elimination(const Entries<T>& A, const LdlRules& rules, LdlFactor<T>& factor)
+    : A_(A), rules_(rules), factor_(factor), counts_(factor.counts), n_(A.rows.n),
+      estimates_(rules.growth < LdlRules::unbounded || rules.threshold >= Threshold::growth), most_(column_limit(A.rows, rules.fill)), queue_(n_), place_(n_), state_(n_),
+      touching_(n_), z_(n_), correction_(rules.target ? n_ : 0), u_(n_), v_(n_), below_(n_), keep_(n_), x_(n_), y_(n_), old_(n_),
+      size_(n_), before_(n_)
+{
+    std::iota(queue_.begin(), queue_.end(), 0);
+    std::iota(place_.begin(), place_.end(), 0);
+}
+
+template <class T> void Elimination<T>::run()
+{
+    while (at_ < end()) {
+        const int r = queue_[at_];
+        gather(r, u_);
+        const int partner = find_partner(r);
+        if (!(partner >= 0 ? take(r, partner) : take(r))) {
+            postpone(r);
+            if (partner >= 0) postpone(partner);
+        }
+        at_ += partner >= 0 ? 2 : 1;
+    }
+    if (rules_.leaves_rest) make_rest();
+}
+
+/// Sixteen rows at a time; there is room for that behind the last one.
+int find(const int* rows, int r)
+{
+    for (const int* row = rows;; row += 16) {
+        unsigned hits = 0;
+        for (int k = 0; k < 16; ++k) hits |= unsigned(row[k] == r) << k;
+        if (hits != 0) return int(row - rows) + std::countr_zero(hits);
+    }
+}
+
+/// w := row r of A minus what the finished pivots take from it, over the rows that are not eliminated. r itself comes first.
+template <class T> void Elimination<T>::gather(int r, Accumulator<T>& w)
+{
+    w.clear();
+    w.add(r, T());
+    for (int k = A_.rows.first(r); k < A_.rows.end(r); ++k)
+        if (const int j = A_.rows.index[k]; state_[j] != done) w.add(j, A_.values[k]);
+    for (const int k : touching_[r]) {
+        const Column& c = factor_.columns[k];
+        const int at = find(c.row, r);
+        w.found.push_back(at);
+        const T* const l = c.value;
+        if (!c.wide) {
+            const T x = -l[at] * c.d;
+            w.add(c.row, c.live, [=](int i) { return x * l[i]; });
+        } else {
+            const T x = -(c.d * l[2 * at] + c.e * l[2 * at + 1]), y = -(c.e * l[2 * at] + c.f * l[2 * at + 1]);
+            w.add(c.row, c.live, [=](int i) { return x * l[2 * i] + y * l[2 * i + 1]; });
+        }
+    }
+}
+
+/// The other row of a pivot of two, for which v_ is gathered then; or -1.
+template <class T> int Elimination<T>::find_partner(int r)
+{
+    if (rules_.pairs == Pairs::none || at_ + 1 >= end()) return -1;
+    const double d = modulus(u_.value[r]);
+    if (rules_.pairs == Pairs::largest) {
+        const int largest = find_largest();
+        if (largest < 0 || !(d < rules_.pair * modulus(u_.value[largest]))) return -1;
+        bring_next(largest);
+    }
+    const int next = queue_[at_ + 1];
+    if (!u_.has(next)) return -1;
+    const T e = u_.value[next];
+    if (rules_.pairs == Pairs::next && !(d < rules_.pair * std::norm(e))) return -1;
+    gather(next, v_);
+    if (rules_.pairs == Pairs::dominance && !dominate(r, next)) return -1;
+    const bool singular = u_.value[r] * v_.value[next] == e * e;
+    return singular ? -1 : next;
+}
+
+template <class T> int Elimination<T>::find_largest() const
+{
+    int largest = -1;
+    double most = 0;
+    for (int i = 1; i < u_.size; ++i)
+        if (const double size = modulus(u_.value[u_.place[i]]); size > most) {
+            most = size;
+            largest = u_.place[i];
+        }
+    return largest;
+}
+
+/// Whether r and next outweigh the rest of their rows better than r alone. The first entry of each row does not count.
+template <class T> bool Elimination<T>::dominate(int r, int next) const
+{
+    const double d = modulus(u_.value[r]), e = modulus(u_.value[next]), f = modulus(v_.value[next]);
+    if (e == 0) return false;
+    double own = 0, other = 0;
+    for (int i = 2; i < u_.size; ++i) own += modulus(u_.value[u_.place[i]]);
+    for (int i = 1, seen = 0; i < v_.size; ++i)
+        if (const int j = v_.place[i]; j != r && seen++ > 0) other += modulus(v_.value[j]);
+    return (own + other) * std::max(d + e, e + f) > own / d;
+}
+
+/// Exchanges the turns of r and of the row behind the current one.
+template <class T> void Elimination<T>::bring_next(int r)
+{
+    const int next = queue_[at_ + 1];
+    if (next == r) return;
+    std::swap(queue_[at_ + 1], queue_[place_[r]]);
+    std::swap(place_[next], place_[r]);
+    ++counts_.exchanges;
+}
+
+template <class T> void Elimination<T>::postpone(int r)
+{
+    if (counts_.late++ == 0) counts_.first_late = int(factor_.order.size());
+    state_[r] = late;
+    place_[r] = int(queue_.size());
+    queue_.push_back(r);
+}
+
+template <class T> T Elimination<T>::replaced(T d)
+{
+    if (counts_.replaced++ == 0) counts_.first_replaced = int(factor_.order.size());
+    return std::real(d) > 0 ? rules_.smallest : -rules_.smallest;
+}
+
+template <class T> bool Elimination<T>::take(int r)
+{
+    T d = u_.value[r];
+    const bool free = may_wait(r), tiny = !(modulus(d) >= rules_.smallest);
+    if (tiny && free && rules_.tiny == Tiny::postpone) return false;
+    if (tiny && rules_.tiny == Tiny::postpone) {
+        ++counts_.forced;
+        counts_.least_forced = std::min(counts_.least_forced, modulus(d));
+    }
+    if (d == T() || (tiny && rules_.tiny != Tiny::keep)) d = replaced(d);
+    if (!is_complex_value<T> && free && modulus(d) < rules_.weak) {
+        ++counts_.weak;
+        return false;
+    }
+
+    const int count = u_.size - 1;
+    std::copy_n(u_.place.begin() + 1, count, below_.begin());
+    double largest = 0;
+    for (int i = 0; i < count; ++i) {
+        x_[i] = u_.value[below_[i]];
+        size_[i] = modulus(x_[i]);
+        largest = std::max(largest, size_[i]);
+    }
+    Growth growth;
+    if (estimates_) {
+        growth = look(r, d, count);
+        if (free && !(growth.worst <= rules_.growth)) return false;
+        for (int i = 0; i < count; ++i) z_[below_[i]] = old_[i] + x_[i] * growth.step[0];
+        counts_.growth = std::max(counts_.growth, growth.now);
+    }
+
+    const int kept = choose(r, count, threshold(modulus(d), growth.now, largest), [&](int j) { lose(r, j, u_.value[j]); });
+    if (rules_.target) d += correction_[r];
+    const Column& c = store(kept, d, T(), T(), {r});
+    const T inverse = T(1) / d;
+    for (int i = 0; i < kept; ++i) c.value[i] = u_.value[c.row[i]] * inverse;
+    if constexpr (!is_complex_value<T>) ++(d < 0 ? counts_.negative : counts_.positive);
+    counts_.log_determinant += std::log(modulus(d));
+    return true;
+}
+
+/// The eigenvalue of [d e; e f] with the smaller modulus, as a modulus.
+double smaller_eigenvalue(double d, double e, double f)
+{
+    const double middle = std::abs(d + f) / 2, radius = std::hypot((d - f) / 2, e);
+    return std::abs(middle - radius);
+}
+double smaller_eigenvalue(Complex, Complex, Complex) { return LdlRules::unbounded; }
+
+template <class T> bool Elimination<T>::take(int r, int next)
+{
+    T d = u_.value[r], e = u_.value[next], f = v_.value[next];
+    if (rules_.leaves_rest && smaller_eigenvalue(d, e, f) < rules_.weak) {
+        ++counts_.weak_in_pairs;
+        ++counts_.late_pairs;
+        return false;
+    }
+    u_.include(v_);                                     // both rows get the same pattern
+    v_.include(u_);
+    int count = 0;
+    double largest = modulus(e);
+    for (int i = 0; i < u_.size; ++i) {
+        const int j = u_.place[i];
+        if (j == r || j == next) continue;
+        x_[count] = u_.value[j];
+        y_[count] = v_.value[j];
+        size_[count] = std::max(modulus(x_[count]), modulus(y_[count]));
+        largest = std::max(largest, size_[count]);
+        below_[count++] = j;
+    }
+    T a = f / e, b = d / e, g = T(1) / ((a * b - T(1)) * e);
+    Growth growth;
+    if (estimates_) {
+        growth = look(r, next, a, b, g, count);
+        if (rules_.leaves_rest && !(growth.worst <= rules_.growth)) {
+            ++counts_.late_pairs;
+            return false;
+        }
+        for (int i = 0; i < count; ++i) z_[below_[i]] = old_[i] + x_[i] * growth.step[0] + y_[i] * growth.step[1];
+        counts_.growth = std::max(counts_.growth, growth.now);
+    }
+
+    const double size = std::max({modulus(d), modulus(e), modulus(f)});
+    const int kept = choose(r, count, threshold(size, growth.now, largest), [&](int j) {
+        lose(r, j, u_.value[j]);
+        lose(next, j, v_.value[j]);
+    });
+    counts_.kept_in_pairs += kept;
+    if (rules_.target) {
+        d += correction_[r];
+        f += correction_[next];
+        a = f / e;
+        b = d / e;
+        g = T(1) / ((a * b - T(1)) * e);
+    }
+    const Column& c = store(kept, d, e, f, {r, next});
+    for (int i = 0; i < kept; ++i) {
+        const T x = u_.value[c.row[i]], y = v_.value[c.row[i]];
+        c.value[2 * i] = (a * x - y) * g;
+        c.value[2 * i + 1] = (b * y - x) * g;
+    }
+    const T determinant = d * f - e * e;
+    if constexpr (!is_complex_value<T>) {
+        if (determinant < 0) ++counts_.positive, ++counts_.negative;
+        else (d + f > 0 ? counts_.positive : counts_.negative) += 2;
+    }
+    counts_.log_determinant += std::log(modulus(determinant));
+    ++counts_.pairs;
+    return true;
+}
+
+/// L z = ±1 goes on with +1 or -1 for this row: the sign by which more rows grow. The worst case is that of the larger sum.
+template <class T> typename Elimination<T>::Growth Elimination<T>::look(int r, T d, int count)
+{
+    for (int i = 0; i < count; ++i) {
+        old_[i] = z_[below_[i]];
+        before_[i] = modulus(old_[i]);
+    }
+    const T right[2] = {T(1) - z_[r], T(-1) - z_[r]}, step[2] = {right[0] / d, right[1] / d};
+    Change by[2];
+    for (int s = 0; s < 2; ++s) by[s] = change<false>(count, old_.data(), x_.data(), x_.data(), step[s], T(), before_.data());
+    const int worst = by[0].sum < by[1].sum, best = by[1].rows > by[0].rows;
+    return {std::max(modulus(right[worst]), by[worst].most), modulus(right[best]), {step[best]}};
+}
+
+template <class T> typename Elimination<T>::Growth Elimination<T>::look(int r, int next, T a, T b, T g, int count)
+{
+    for (int i = 0; i < count; ++i) {
+        old_[i] = z_[below_[i]];
+        before_[i] = modulus((x_[i] * a - y_[i]) * g) + modulus((y_[i] * b - x_[i]) * g);
+    }
+    T step[4][2];
+    double own[4];
+    Change by[4];
+    int worst = 0, best = 0;
+    for (int s = 0; s < 4; ++s) {
+        const T p = T(s < 2 ? 1 : -1) - z_[r], q = T(s % 2 == 0 ? 1 : -1) - z_[next];
+        step[s][0] = (a * p - q) * g;
+        step[s][1] = (b * q - p) * g;
+        own[s] = std::max(modulus(p), modulus(q));
+        by[s] = change<true>(count, old_.data(), x_.data(), y_.data(), step[s][0], step[s][1], before_.data());
+        if (by[s].sum >= by[worst].sum) worst = s;
+        if (by[s].rows > by[best].rows) best = s;
+    }
+    return {std::max(own[worst], by[worst].most), std::max(own[best], by[best].most), {step[best][0], step[best][1]}};
+}
+
+template <class T> double Elimination<T>::threshold(double pivot, double estimate, double largest) const
+{
+    switch (rules_.threshold) {
+    case Threshold::row: return rules_.drop * std::max(pivot, largest);
+    case Threshold::growth: return rules_.drop * pivot / (counts_.growth * largest);
+    case Threshold::estimate: return rules_.drop * pivot / estimate;
+    default: return rules_.drop * pivot;
+    }
+}
+
+/// keep_ := the rows below that are larger than the threshold, at most as many as are allowed; lost(j) hears of the others.
+template <class T> template <class Lost> int Elimination<T>::choose(int r, int count, double threshold, const Lost& lost)
+{
+    const auto stays = [&](double size) { return size > threshold || (rules_.keeps_equal && size == threshold); };
+    const int most = rules_.most.empty() ? most_ : rules_.most[r];
+    large_.clear();
+    for (int i = 0; i < count; ++i)
+        if (stays(size_[i])) large_.push_back(size_[i]);
+    const int found = int(large_.size());
+    int equal = found;                                  // how many may be as large as the threshold
+    if (found > most) {
+        std::nth_element(large_.begin(), large_.begin() + most, large_.end(), std::greater<>());
+        threshold = large_[most];
+        equal = most - int(std::count_if(large_.begin(), large_.begin() + most, [&](double size) { return size > threshold; }));
+        counts_.clipped += found - most;
+        ++counts_.clipped_rows;
+    } else if (!rules_.keeps_equal) {
+        equal = 0;
+    }
+    int kept = 0;
+    for (int i = 0; i < count; ++i)
+        if (size_[i] > threshold || (size_[i] == threshold && equal-- > 0)) keep_[kept++] = below_[i];
+        else if (rules_.target) lost(below_[i]);
+    counts_.dropped += count - found;
+    return kept;
+}
+
+/// The product with the target stays the same without a(r, j).
+template <class T> void Elimination<T>::lose(int r, int j, T value)
+{
+    const T* target = reinterpret_cast<const T*>(rules_.target);
+    correction_[r] += value * target[j] / target[r];
+    correction_[j] += value * target[r] / target[j];
+}
+
+template <class T>
+typename Elimination<T>::Column& Elimination<T>::store(int count, T d, T e, T f, std::initializer_list<int> pivots)
+{
+    const int width = int(pivots.size());
+    for (const int r : pivots) {
+        retire(r, r == *pivots.begin() ? u_ : v_);
+        factor_.order.push_back(r);
+    }
+    int* const rows = factor_.rows.take(count);
+    std::copy_n(keep_.begin(), count, rows);
+    T* const values = factor_.values.take(std::size_t(count) * width);
+    for (int i = 0; i < count; ++i) touching_[rows[i]].push_back(int(factor_.columns.size()));
+    counts_.entries += std::int64_t(count) * width;
+    return factor_.columns.emplace_back(Column{rows, values, count, count, width == 2, d, e, f});
+}
+
+/// r, for which w was gathered, moves behind the live rows of all columns.
+template <class T> void Elimination<T>::retire(int r, const Accumulator<T>& w)
+{
+    state_[r] = done;
+    for (std::size_t i = 0; i < touching_[r].size(); ++i) {
+        Column& c = factor_.columns[touching_[r][i]];
+        const int known = w.found[i], at = c.row[known] == r ? known : find(c.row, r), last = --c.live, width = 1 + c.wide;
+        std::swap(c.row[at], c.row[last]);
+        for (int k = 0; k < width; ++k) std::swap(c.value[width * at + k], c.value[width * last + k]);
+    }
+    std::vector<int>().swap(touching_[r]);
+}
+
+/// What is left of the late rows, without small entries.
+template <class T> void Elimination<T>::make_rest()
+{
+    factor_.late.assign(queue_.begin() + n_, queue_.end());
+    Sparse<T>& rest = factor_.rest;
+    rest.columns = int(factor_.late.size());
+    rest.triangle = true;
+    std::vector<int>& number = place_;
+    for (int k = 0; k < rest.columns; ++k) number[factor_.late[k]] = k;
+    for (const int r : factor_.late) {
+        gather(r, u_);
+        const double least = std::max(rules_.drop / 2 * modulus(u_.value[r]), rules_.thin);
+        if (rules_.target) u_.value[r] += correction_[r];
+        keep_.clear();
+        for (int i = 1; i < u_.size; ++i)
+            if (const int j = u_.place[i]; modulus(u_.value[j]) > least) keep_.push_back(number[j]);
+        std::sort(keep_.begin(), keep_.end());
+        rest.column.push_back(number[r]);
+        rest.value.push_back(u_.value[r]);
+        for (const int j : keep_) {
+            rest.column.push_back(j);
+            rest.value.push_back(u_.value[factor_.late[j]]);
+        }
+        if (rest.column.size() > std::size_t(std::numeric_limits<int>::max()))
+            throw Failure(ErrorClass::overflow, 0, "What is left over has too many entries.");
+        rest.start.push_back(int(rest.column.size()));
+        retire(r, u_);
+    }
+}
+
+} // namespace
+
+template <class T> LdlFactor<T> eliminate(const Entries<T>& A, const LdlRules& rules)
+{
+    LdlFactor<T> factor;
+    Elimination<T>(A, rules, factor).run();
+    return factor;
+}
+
+template LdlFactor<double> eliminate(const Entries<double>&, const LdlRules&);
+template LdlFactor<Complex> eliminate(const Entries<Complex>&, const LdlRules&);
+
+} // namespace vx

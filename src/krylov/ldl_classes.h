@@ -1,0 +1,63 @@
+#pragma once
+
+#include <memory>
+
+#include "krylov/multilevel.h"
+#include "krylov/preconditioner.h"
+
+namespace vx {
+
+// What callers call the values of LevelOrder and the ways to estimate how the inverse grows.
+inline constexpr const char* order_names[] = {"Identity", "Metis + Equilibration", "AMD + Equilibration", "Metis + 2x2 Matching + Scaling",
+                                              "AMD + 2x2 Matching + Scaling"};
+inline constexpr const char* strategy_names[] = {"max change 1", "max change 2", "max change 3", "Ormisdanek 1", "Ormisdanek 2",
+                                                 "Ormisdanek 3"};
+
+/// The multilevel factor as a class of preconditioners.
+class MultilevelLdl {
+public:
+    // Where parameters and results stand in the object
+    enum Integer { threshold, tiny, fill_strategy, pairs, order, levels, smallest, compensation, entries, positive = 10, negative, perturbed,
+                   threads,                 // at most; 0: one
+                   patient };               // not 0: rows wait for no reason but a tiny pivot
+    enum Number { drop, tiny_size, fill, growth, thin, pair, strategy = 7, log_determinant = 32 };
+
+    /// Phase 11 only looks for the order and the scaling of the first level, which phases 22 and 23 take over from the state before.
+    MultilevelLdl(precon& M, const smat& A);
+
+    void apply(const vec& x, vec& y) { apply(0, x, y); }
+    void apply(int level, const vec& x, vec& y);        // from this level on
+
+    bool has_late_rows() const;
+    std::size_t bytes() const;
+    void drop_factor() { real_.factor.reset(), complex_.factor.reset(); }
+
+private:
+    template <class T> struct Part {
+        LevelRows first;
+        std::unique_ptr<Multilevel<T>> factor;
+    };
+    template <class T> Part<T>& part()
+    {
+        if constexpr (is_complex_value<T>) return complex_;
+        else return real_;
+    }
+    template <class T> void build(precon& M, const Entries<T>& A);
+
+    Part<double> real_;
+    Part<Complex> complex_;
+};
+
+/// In phases 22 and 23 the object stays, and what it knows of its first level.
+template <> inline void release<MultilevelLdl>(precon* M, int phase)
+{
+    auto* const state = M ? static_cast<MultilevelLdl*>(M->M) : nullptr;
+    if (phase == 22 || phase == 23) {
+        if (state) state->drop_factor();
+        return;
+    }
+    delete state;
+    std::free(M);
+}
+
+} // namespace vx

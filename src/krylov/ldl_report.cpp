@@ -1,0 +1,73 @@
+#include "krylov/ldl_report.h"
+
+#include "base/log.h"
+
+namespace vx {
+
+namespace {
+
+double percent(double part, double all) { return all > 0 ? 100 * part / all : 0; }
+
+void log_share(const char* what, std::int64_t part, std::int64_t all)
+{
+    log::status("%-28s %8lld / %8lld (%6.2f%%)", what, static_cast<long long>(part), static_cast<long long>(all), percent(double(part), double(all)));
+}
+
+} // namespace
+
+void log_rules(const char* name, const LdlRules& rules, int most)
+{
+    log::status("Setting up incomplete LDL^T %s (drop: %4.1e, %4.1e;  1x1: %4.1e;  2x2: %4.1e) ...", name, rules.drop, rules.fill,
+                rules.smallest, rules.pair);
+    if (log::level() < 2) return;
+    LOG_DEBUG("  - Determine max_fill on avg. row length (max: %d).\n", most);
+    LOG_DEBUG("  - Use %s dropping.\n", drop_styles[rules.threshold != LdlRules::Threshold::pivot]);
+    switch (rules.tiny) {
+    case LdlRules::Tiny::replace: LOG_DEBUG("  - Perturb scalar pivots smaller than %.2e \n", rules.smallest); break;
+    case LdlRules::Tiny::postpone: LOG_DEBUG("  - Delay scalar pivots smaller than %.2e\n", rules.smallest); break;
+    case LdlRules::Tiny::keep: LOG_DEBUG("  - Ignore small scalar pivots\n"); break;
+    }
+    switch (rules.pairs) {
+    case LdlRules::Pairs::next: LOG_DEBUG("  - Tri-diagonal 2x2 pivoting (%.2e) \n", rules.pair); break;
+    case LdlRules::Pairs::largest: LOG_DEBUG("  - Column 2x2 pivoting (%.2e) \n", rules.pair); break;
+    case LdlRules::Pairs::dominance: LOG_DEBUG("  - Maximum DOMINANCE 2x2 pivoting.\n"); break;
+    case LdlRules::Pairs::none: break;
+    }
+    LOG_DEBUG(rules.target ? "  - COMPENSATE diagonal for target vector.\n" : "  - NO diagonal compensation.\n");
+    if (rules.growth < LdlRules::unbounded) LOG_DEBUG("  - Postponing for |L^(-1)(k,:)| > kappa (%.2e).\n", rules.growth);
+}
+
+void log_counts(const char* name, const LdlCounts& c, int n, std::int64_t entries, int left, double seconds)
+{
+    if (log::level() < 1) return;
+    if (c.entries == 0) log::status("Factor is DIAGONAL!");
+    log::status("[ILDLT_%s finished.  nnz(L): %lld,  mat: %lld  (%7.2f%%).]", name, static_cast<long long>(c.entries),
+                static_cast<long long>(entries), percent(double(c.entries), double(entries)));
+    log::status("ILDLT_%s took %f secs.", name, seconds);
+    log::status("%s", "");
+    log::status("Number of 2x2 pivots:        %8d", c.pairs);
+    log::status("Perms for 2x2 pivoting:      %8d    (%6.2f%%)", c.exchanges, percent(c.exchanges, c.pairs));
+    log::status("%s", "");
+    log::status("Perturbed scalar pivots:     %8d    (first: %d)", c.replaced, c.first_replaced);
+    log::status("Delayed scalar pivots:       %8d    (first: %d)", c.late, c.first_late);
+    log::status("Delayed  2x2   pivots:       %8d", c.late_pairs);
+    log::status("Bad delayed scalar pivots:   %8d    (smallest: %.2e)", c.forced, c.least_forced);
+    log::status("Delayed 1x1 eigenvalues:     %8d", c.weak);
+    log::status("Delayed 2x2 eigenvalues:     %8d", c.weak_in_pairs);
+    log::status("%s", "");
+    log_share("Dropped 1x1 entries:", c.dropped, c.entries + c.dropped);
+    log_share("Dropped 2x1 entries:", c.dropped_from_pairs, c.dropped_from_pairs + c.kept_in_pairs);
+    log::status("%s", "");
+    log_share("Number of clipped entries:", c.clipped, c.entries + c.clipped);
+    log::status("Number of clipped rows:      %8d", c.clipped_rows);
+    log::status("%s", "");
+    log::status("Est. norm ||L^(-1)||:        %8.2e", c.growth);
+    log::status("%s", "");
+    log::status("Number of positive eig.:     %8d", c.positive);
+    log::status("Number of negative eig.:     %8d", c.negative);
+    log::status("Log of determinate (ILDT_STPIV): %12.7e", c.log_determinant);
+    log::status("%s", "");
+    log::status("Size of SCHUR complement:    %8d    (%6.2f%%)", left, percent(left, n));
+}
+
+} // namespace vx

@@ -1,0 +1,187 @@
+#include "krylov/ldl_sweeps.h"
+
+#include "base/threads.h"
+
+namespace vx {
+
+namespace {
+
+/// The pivots by row, in the order of elimination.
+template <class T> struct Pivots {
+    std::vector<int> position;          // by row; rows that are left over have none
+    std::vector<int> column;            // by position; -1: the second row of a pivot of two
+};
+
+template <class T> Pivots<T> pivots_of(const LdlFactor<T>& factor, int n)
+{
+    const int count = int(factor.order.size());
+    Pivots<T> result{std::vector<int>(n, n), std::vector<int>(count, -1)};
+    for (int k = 0; k < count; ++k) result.position[factor.order[k]] = k;
+    for (int k = 0, c = 0; k < count; k += 1 + factor.columns[c++].wide) result.column[k] = c;
+    return result;
+}
+
+/// The elimination tree of what was eliminated, which holds also when nothing is dropped.
+template <class T> std::vector<int> tree_of(const Entries<T>& A, const LdlFactor<T>& factor, const std::vector<int>& position)
+{
+    const int count = int(factor.order.size());
+    std::vector<int> parent(count, -1), root(count, -1);
+    for (int k = 0; k < count; ++k) {
+        const int r = factor.order[k];
+        for (int entry = A.rows.first(r); entry < A.rows.end(r); ++entry)
+            for (int i = position[A.rows.index[entry]], next; i < k; i = next)
+                if ((next = std::exchange(root[i], k)) < 0) parent[i] = next = k;
+    }
+    return parent;
+}
+
+/// Gives whole branches to the tasks; what is above them belongs to the last one, `tasks`.
+template <class T> std::vector<int> share(const LdlFactor<T>& factor, const std::vector<int>& column, const std::vector<int>& parent, int tasks)
+{
+    const int count = int(parent.size());
+    std::vector<double> work(count + 1);                // of the branch; at the end, of all
+    for (int k = 0; k < count; ++k)
+        if (column[k] >= 0) work[k] = factor.columns[column[k]].size + 1;
+    for (int k = 0; k < count; ++k) work[parent[k] < 0 ? count : parent[k]] += work[k];
+    const double all = work[count];
+    std::vector<int> task(count, tasks);
+    double given = 0;
+    for (int k = count; k-- > 0;) {
+        if (k + 1 < count && column[k + 1] < 0) task[k] = task[k + 1];          // pairs stay together
+        else if (parent[k] >= 0 && task[parent[k]] < tasks) task[k] = task[parent[k]];
+        else if (work[k] < all / (2 * tasks)) {
+            task[k] = int(given / all * tasks);
+            given += work[k];
+        }
+    }
+    return task;
+}
+
+} // namespace
+
+template <class T>
+LdlSweeps<T>::LdlSweeps(const Entries<T>& A, const LdlFactor<T>& factor, bool single) : single_(single)
+{
+    const int count = int(factor.order.size());
+    auto [position, column] = pivots_of(factor, A.rows.n);
+    const std::vector<int> task = share(factor, column, tree_of(A, factor, position), tasks);
+    for (int t = 0; t <= tasks; ++t) {
+        if (t == tasks) split_ = int(rows_.size());
+        for (int k = 0; k < count; ++k)
+            if (task[k] == t) {
+                position[factor.order[k]] = int(rows_.size());
+                rows_.push_back(factor.order[k]);
+            }
+    }
+    for (const int r : factor.late) {
+        position[r] = int(rows_.size());
+        rows_.push_back(r);
+    }
+    apart_.resize(std::size_t(tasks) * (A.rows.n - split_));
+
+    place_.reserve(factor.counts.entries);
+    if (single_) single_value_.reserve(factor.counts.entries);
+    else value_.reserve(factor.counts.entries);
+    for (int t = 0; t <= tasks; ++t) {
+        first_[t] = pivots_.size();
+        for (int k = 0; k < count; ++k)
+            if (task[k] == t && column[k] >= 0) pack(factor.columns[column[k]], position, position[factor.order[k]]);
+    }
+    first_[tasks + 1] = pivots_.size();
+}
+
+template <class T> void LdlSweeps<T>::pack(const typename LdlFactor<T>::Column& c, const std::vector<int>& position, int at)
+{
+    const T determinant = c.wide ? c.d * c.f - c.e * c.e : c.d;
+    Pivot p{at, 0, c.size, c.wide, place_.size(), value_.size() + single_value_.size(), (c.wide ? c.f : T(1)) / determinant,
+            -c.e / determinant, c.d / determinant};
+    const int width = 1 + c.wide;
+    for (const bool inner : {true, false})
+        for (int i = c.size; i-- > 0;) {
+            if ((position[c.row[i]] < split_) != inner) continue;
+            place_.push_back(position[c.row[i]]);
+            p.inner += inner;
+            for (int k = i * width; k < (i + 1) * width; ++k)
+                if (single_) single_value_.push_back(Single(c.value[k]));
+                else value_.push_back(c.value[k]);
+        }
+    pivots_.push_back(p);
+}
+
+/// x[place] -= the rows from .. to-1 of a pivot's columns times its own part of the vector
+template <class T, class V> inline void push(bool wide, const V* l, const int* place, int from, int to, T own, T second, T* x)
+{
+    if (!wide)
+        for (int i = from; i < to; ++i) x[place[i]] -= T(l[i]) * own;
+    else
+        for (int i = from; i < to; ++i) x[place[i]] -= T(l[2 * i]) * own + T(l[2 * i + 1]) * second;
+}
+
+template <class T> template <class V> void LdlSweeps<T>::forward(const V* values, T* x, int threads) const
+{
+    const int behind = int(rows_.size()) - split_;
+    const auto down = [&](const Pivot& p, int from, int to, T* target) {
+        push(p.wide, values + p.value, place_.data() + p.place, from, to, x[p.at], p.wide ? x[p.at + 1] : T(), target);
+    };
+    #pragma omp parallel for schedule(dynamic, 1) num_threads(threads)
+    for (int t = 0; t < tasks; ++t) {
+        T* const apart = apart_.data() + std::size_t(t) * behind;
+        std::fill_n(apart, behind, T());
+        for (std::size_t k = first_[t]; k < first_[t + 1]; ++k) {
+            const Pivot& p = pivots_[k];
+            down(p, 0, p.inner, x);
+            down(p, p.inner, p.size, apart - split_);
+        }
+    }
+    for (int t = 0; t < tasks; ++t)
+        for (int i = 0; i < behind; ++i) x[split_ + i] += apart_[std::size_t(t) * behind + i];
+    for (std::size_t k = first_[tasks]; k < first_[tasks + 1]; ++k) down(pivots_[k], 0, pivots_[k].size, x);
+}
+
+template <class T> template <class V> void LdlSweeps<T>::backward(const V* values, T* x, int threads) const
+{
+    const auto up = [&](const Pivot& p) {
+        const int* const place = place_.data() + p.place;
+        const V* const l = values + p.value;
+        T own = x[p.at] * p.d;
+        if (!p.wide) {
+            for (int i = 0; i < p.size; ++i) own -= T(l[i]) * x[place[i]];
+        } else {
+            own += x[p.at + 1] * p.e;
+            T second = x[p.at] * p.e + x[p.at + 1] * p.f;
+            for (int i = 0; i < p.size; ++i) {
+                own -= T(l[2 * i]) * x[place[i]];
+                second -= T(l[2 * i + 1]) * x[place[i]];
+            }
+            x[p.at + 1] = second;
+        }
+        x[p.at] = own;
+    };
+    for (std::size_t k = first_[tasks + 1]; k-- > first_[tasks];) up(pivots_[k]);
+    #pragma omp parallel for schedule(dynamic, 1) num_threads(threads)
+    for (int t = 0; t < tasks; ++t)
+        for (std::size_t k = first_[t + 1]; k-- > first_[t];) up(pivots_[k]);
+}
+
+template <class T> void LdlSweeps<T>::forward(T* x, int threads) const
+{
+    if (single_) forward(single_value_.data(), x, threads);
+    else forward(value_.data(), x, threads);
+}
+
+template <class T> void LdlSweeps<T>::backward(T* x, int threads) const
+{
+    if (single_) backward(single_value_.data(), x, threads);
+    else backward(value_.data(), x, threads);
+}
+
+template <class T> std::size_t LdlSweeps<T>::bytes() const
+{
+    return (rows_.size() + place_.size()) * sizeof(int) + pivots_.size() * sizeof(Pivot) + (value_.size() + apart_.size()) * sizeof(T) +
+           single_value_.size() * sizeof(Single);
+}
+
+template class LdlSweeps<double>;
+template class LdlSweeps<Complex>;
+
+} // namespace vx

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "krylov/ldl.h"
+
+namespace vx {
+
+/// Solves with L and D of an incomplete factor, on a copy of L that may have half the bytes.
+///
+/// Vectors are numbered by position. Branches of the elimination tree that have nothing to do with each other come first, so that threads
+/// share them; the rows that all wait for follow, and those that are left over come last. What branches subtract from the rows behind
+/// them is gathered apart and added in a fixed order: any number of threads gives the same bits.
+template <class T> class LdlSweeps {
+public:
+    /// A: the matrix that was eliminated. single: L is kept in single precision.
+    LdlSweeps(const Entries<T>& A, const LdlFactor<T>& factor, bool single);
+
+    const std::vector<int>& rows() const { return rows_; }          // by position
+    std::size_t bytes() const;
+
+    void forward(T* x, int threads) const;                          // x := L⁻¹ x
+    void backward(T* x, int threads) const;                         // x := L⁻ᵀ D⁻¹ x, which leaves what is left over as it is
+
+private:
+    using Single = std::conditional_t<is_complex_value<T>, std::complex<float>, float>;
+    static constexpr int tasks = 16;
+
+    struct Pivot {
+        int at;                         // its position; when wide, that of the first of two
+        int inner, size;                // rows within the branch come first
+        bool wide;
+        std::size_t place, value;       // where its rows and values begin
+        T d, e, f;                      // the inverse
+    };
+
+    void pack(const typename LdlFactor<T>::Column& c, const std::vector<int>& position, int at);
+    template <class V> void forward(const V* values, T* x, int threads) const;
+    template <class V> void backward(const V* values, T* x, int threads) const;
+
+    bool single_;
+    int split_ = 0;                     // the first row that several branches wait for
+    std::vector<int> rows_;
+    std::size_t first_[tasks + 2];      // pivots of each branch, and of what follows
+    std::vector<Pivot> pivots_;
+    LargeVector<int> place_;
+    LargeVector<T> value_;
+    LargeVector<Single> single_value_;
+    mutable LargeVector<T> apart_;
+};
+
+} // namespace vx

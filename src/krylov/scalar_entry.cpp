@@ -1,0 +1,310 @@
+#include "krylov/scalar_entry.h"
+
+#include <cmath>
+
+#include "base/threads.h"
+#include "krylov/methods.h"
+#include "krylov/progress.h"
+#include "sparse/adjacency.h"
+#include "sparse/arrange.h"
+#include "sparse/product.h"
+
+namespace vx {
+
+namespace {
+
+enum Method : unsigned { pcg, bicgstab, gmres, gmresdr, qmr, sqmr };
+enum Preconditioner : int { none = 0, diagonal = 1, multilevel = 5, threshold = 8, crout = 9, matched_diagonal = 11 };
+
+void refuse_if(bool wrong, const char* why)
+{
+    if (wrong) throw Failure(ErrorClass::input, 0, why);
+}
+
+bool is_whole(const IterativeCall& call) { return call.type == 11 || call.type == 1; }
+
+Matrix matrix_of(const IterativeCall& call)
+{
+    const MatrixType type = is_whole(call) ? MatrixType::real_general : call.is_complex ? MatrixType::complex_symmetric : MatrixType::real_symmetric;
+    return {type, {call.n, call.ia, call.ja, 1}, call.a};
+}
+
+void check(const zema_pars& rules, const IterativeCall& call)
+{
+    const bool symmetric = call.type == 2 || call.type == -2 || call.type == 6;
+    refuse_if(!symmetric && !(is_whole(call) && !call.is_complex), "The iterative solver does not know this type of matrix.");
+    refuse_if(call.n < 1 || !call.ia || !call.ja || !call.a, "The iterative solver needs a matrix.");
+    try {
+        check_pattern(matrix_of(call).rows, symmetric);
+    } catch (const Failure&) {
+        throw Failure(ErrorClass::input, 0, "\n IterativeZemaScalar: Matrix not consistent!");
+    }
+    refuse_if(rules.stop_criterion > 2, "\n IterativeZemaScalar: Stopping criterion unknown.");
+    refuse_if(rules.fill_max_mode != 0, "\n IterativeZemaScalar: fill_max_mode unknown.");
+}
+
+/// Numbered from 0, with ascending columns.
+template <class T> Sparse<T> copy(const IterativeCall& call)
+{
+    const Rows rows = matrix_of(call).rows;
+    Sparse<T> result{call.n, !is_whole(call), {}, {}, {}};
+    for (int i = 0; i <= call.n; ++i) result.start.push_back(rows.start[i] - 1);
+    for (int k = 0; k < rows.entries(); ++k) result.column.push_back(rows.column(k));
+    const T* values = reinterpret_cast<const T*>(call.a);
+    result.value.assign(values, values + rows.entries());
+    for (int i = 0; i < call.n; ++i) {
+        const int first = rows.first(i), count = rows.end(i) - first;
+        if (std::is_sorted(result.column.begin() + first, result.column.begin() + first + count)) continue;
+        sort_row(reinterpret_cast<unsigned*>(result.column.data()) + first, reinterpret_cast<double*>(result.value.data() + first),
+                 sizeof(T) / sizeof(double), count);
+    }
+    return result;
+}
+
+OwnedPreconditioner choose_preconditioner(int code)
+{
+    switch (code) {
+    case none: return nullptr;
+    case diagonal: return new_preconditioner("DIAG");
+    case multilevel: return new_preconditioner("MILDLT");
+    case threshold: return new_preconditioner("ILUT");
+    case crout: return new_preconditioner("ILUC");
+    case matched_diagonal: return new_preconditioner("MPS_DIAG");
+    }
+    throw Failure(ErrorClass::input, 0, "\n IterativeZemaScalar: Preconditioner unfeasible for scalar iterative solver.");
+}
+
+void set_multilevel(precon& M, const zema_pars& rules, int threads)
+{
+    using Slot = MultilevelLdl;
+    M.iparam[Slot::threshold] = 1;
+    M.iparam[Slot::tiny] = 2;
+    M.iparam[Slot::fill_strategy] = 1;
+    M.iparam[Slot::pairs] = 1;
+    M.iparam[Slot::order] = int(rules.preorder_style);
+    M.iparam[Slot::levels] = rules.max_levels;
+    M.iparam[Slot::smallest] = rules.min_level_size;
+    M.iparam[Slot::threads] = threads;
+    M.rparam[Slot::drop] = rules.drop_tol;
+    M.rparam[Slot::tiny_size] = rules.pivot_tol_1x1;
+    M.rparam[Slot::fill] = rules.fill;
+    M.rparam[Slot::growth] = rules.kappa;
+    M.rparam[Slot::thin] = rules.schur_drop_tol;
+    M.rparam[Slot::pair] = rules.pivot_tol_2x2;
+    M.rparam[Slot::strategy] = rules.condest_strategy;
+}
+
+/// Where each class has its parameters.
+void set_parameters(precon& M, const zema_pars& rules, int threads)
+{
+    const auto set = [&](std::initializer_list<int> integers, std::initializer_list<double> reals) {
+        std::copy(integers.begin(), integers.end(), M.iparam);
+        std::copy(reals.begin(), reals.end(), M.rparam);
+    };
+    switch (rules.precon_type) {
+    case multilevel: return set_multilevel(M, rules, threads);
+    case threshold: return set({int(rules.fill)}, {rules.drop_tol});
+    case crout: return set({0, 1}, {rules.drop_tol, rules.fill, 1e-16});
+    }
+}
+
+template <class T>
+Outcome solve(unsigned method, const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
+{
+    switch (method) {
+    case pcg: return solve_pcg(A, x, b, M, options);
+    case bicgstab: return solve_bicgstab(A, x, b, M, options);
+    case gmres: return solve_gmres(A, x, b, M, options);
+    case sqmr: return solve_sqmr(A, x, b, M, options);
+    }
+    throw Failure(ErrorClass::input, 0, "\n IterativeZemaScalar: Solver type unfeasible for scalar iterative solver.");
+}
+
+/// Of the vectors, in kilobytes.
+double memory_of(unsigned method, double n, double restart)
+{
+    double bytes = 32 * n + 96;
+    switch (method) {
+    case pcg: bytes += 32 * (n + 6); break;
+    case bicgstab: bytes += 72 * n + 344; break;
+    case gmres: case gmresdr: bytes += 8 * ((n + 3) * (restart + 1) + 5 * n + restart * (restart + 1) + 29); break;
+    case qmr: bytes += 112 * n + 512; break;
+    case sqmr: bytes += 64 * n + 368; break;
+    }
+    return bytes / 1024;
+}
+
+template <class T> double largest(std::span<const T> x)
+{
+    double result = 0;
+    for (const T value : x) result = std::max(result, std::abs(value));
+    return result;
+}
+
+/// ‖b - A x‖ / ‖b‖, or ‖b - A x‖ for b = 0.
+template <class T> double relative_residual(const Operator<T>& A, std::span<const T> x, std::span<const T> b)
+{
+    std::vector<T> r(b.size());
+    find_residual<T>(A, x, b, r);
+    const double size = norm(b);
+    return norm(r) / (size == 0 ? 1 : size);
+}
+
+/// Methods see residuals of their own. An outside optimiser knows better what he needs.
+bool is_accurate(const zema_pars& rules, double residual) { return optimiser() || residual <= std::max(1e-5, 10 * rules.tol); }
+
+} // namespace
+
+IterativeResult IterativeSolver::run(const zema_pars& rules, const IterativeCall& call)
+{
+    const std::lock_guard lock(busy_);
+    check(rules, call);
+    return with_values(call.is_complex, [&]<class T>() { return run_as<T>(rules, call); });
+}
+
+template <class T> IterativeResult IterativeSolver::run_as(const zema_pars& rules, const IterativeCall& call)
+{
+    IterativeResult result;
+    if (call.phase != 33) prepare<T>(rules, call);
+    if (call.phase % 10 == 3) solve<T>(rules, call, result);
+    if (call.phase != 33) tell(rules, call, result);
+    return result;
+}
+
+template <class T> void IterativeSolver::prepare(const zema_pars& rules, const IterativeCall& call)
+{
+    const bool fits = M_ && code_ == rules.precon_type && n_ == call.n && is_complex_ == call.is_complex;
+    const bool renews = call.phase / 10 == 2 && fits;
+    if (!renews) {
+        M_.reset();
+        M_ = choose_preconditioner(rules.precon_type);
+        code_ = rules.precon_type;
+        n_ = call.n;
+        is_complex_ = call.is_complex;
+    }
+    if (!M_) return;
+    M_->phase = unsigned(call.phase);
+    M_->iparam[MultilevelLdl::patient] = 0;
+    build<T>(rules, call);
+}
+
+/// What the factor tells about the matrix.
+void IterativeSolver::tell(const zema_pars& rules, const IterativeCall& call, IterativeResult& result) const
+{
+    if (code_ != multilevel || !M_) return;
+    result.prepared = true;
+    result.perturbed = M_->iparam[MultilevelLdl::perturbed];
+    result.positive = M_->iparam[MultilevelLdl::positive];
+    result.negative = M_->iparam[MultilevelLdl::negative];
+    result.entries = M_->iparam[MultilevelLdl::entries];
+    result.log_determinant = M_->rparam[MultilevelLdl::log_determinant];
+    const double expected = call.expected_negative;
+    if (call.n > rules.min_level_size && result.negative > 0.999 * expected && result.negative < 1.0005 * expected)
+        result.negative = call.expected_negative;
+    log::status("%s", "");
+    log::status("Eigenvalue distribution: Dimension %d Neg. %d Comp. %d Returned %d", call.n, call.expected_negative,
+                M_->iparam[MultilevelLdl::negative], result.negative);
+    log::status("%s", "");
+}
+
+template <class T> void IterativeSolver::build(const zema_pars& rules, const IterativeCall& call)
+{
+    Sparse<T> A = copy<T>(call);
+    smat record = view(A);
+    set_parameters(*M_, rules, call.threads);
+    try {
+        M_->setup(M_.get(), &record);
+    } catch (const Failure& failure) {
+        if (failure.kind == ErrorClass::overflow || failure.kind == ErrorClass::memory) throw;
+        throw Failure(ErrorClass::preconditioner, 0, failure.what());
+    }
+    M_->A = nullptr;
+}
+
+template <class T> void IterativeSolver::solve(const zema_pars& rules, const IterativeCall& call, IterativeResult& result)
+{
+    refuse_if(M_ && (n_ != call.n || is_complex_ != call.is_complex), "The preconditioner was made for another matrix.");
+    refuse_if(!call.b || !call.x || call.columns < 1, "The iterative solver needs right-hand sides and room for solutions.");
+    Product product(matrix_of(call), false, call.threads);
+    const Operator<T> A([&](std::span<const T> x, std::span<T> y) {
+        product.multiply(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<double*>(y.data()));
+    });
+    result.solved = true;
+    result.kilobytes = memory_of(rules.solver_type, call.n, rules.restart);
+    for (int k = 0; k < call.columns; ++k) {
+        const std::size_t first = std::size_t(call.n) * k;
+        const std::span<const T> b(reinterpret_cast<const T*>(call.b) + first, call.n);
+        const std::span<T> x(reinterpret_cast<T*>(call.x) + first, call.n);
+        Column column = solve_column(rules, A, b, x);
+        if (!is_accurate(rules, column.residual) && may_be_patient()) {
+            M_->iparam[MultilevelLdl::patient] = 1;
+            build<T>(rules, call);
+            column = solve_column(rules, A, b, x);
+        }
+        result.steps = std::max(result.steps, column.steps);
+        if (column.status != 0 && result.status == 0) result.status = column.status;
+        if (!(column.residual <= result.residual)) result.residual = column.residual;
+    }
+}
+
+/// Rows that wait can do harm. When they did, a factor without them is worth a try.
+bool IterativeSolver::may_be_patient() const
+{
+    return code_ == multilevel && M_ && M_->M && M_->iparam[MultilevelLdl::patient] == 0 && static_cast<MultilevelLdl*>(M_->M)->has_late_rows();
+}
+
+template <class T>
+IterativeSolver::Column IterativeSolver::solve_column(const zema_pars& rules, const Operator<T>& A, std::span<const T> b, std::span<T> x)
+{
+    if (!(relative_residual<T>(A, x, b) <= 1)) std::fill(x.begin(), x.end(), T());
+    std::vector<T> answer(x.begin(), x.end());
+    vec best = view(std::span<T>(answer));
+    Options options;
+    options.tolerance = rules.tol;
+    options.steps = rules.maxiter;
+    options.patience = rules.solver_type == bicgstab ? 20000 : rules.MaxItersNoImprovement;
+    options.criterion = rules.stop_criterion;
+    options.restart = rules.restart;
+    options.best = &best;
+    options.trial = may_be_patient() ? 50 : 0;
+    log::status("Inf norm of right hand side %e", largest(b));
+    log::status("MaxItersNoImprovement is %d", options.patience);
+    const Outcome outcome = vx::solve(rules.solver_type, A, x, b, M_.get(), options);
+    std::copy(answer.begin(), answer.end(), x.begin());
+
+    Column column{outcome.iterations, outcome.status, relative_residual<T>(A, x, b)};
+    if (column.status == solved && !is_accurate(rules, column.residual)) column.status = stagnated;
+    log::status("\n IterativeZemaScalar: status %d.", column.status);
+    log::status("%s", "");
+    log::status("Residual against original matrix:  %e", column.residual);
+    log::status("%s", "");
+    return column;
+}
+
+void write_defaults(zema_pars& pars, bool exact)
+{
+    pars.solver_type = sqmr;
+    pars.maxiter = 190;
+    pars.MaxItersNoImprovement = 25;
+    pars.restart = 100;
+    pars.tol = exact ? 1e-11 : 1e-6;
+    pars.stop_criterion = pars.reserved = pars.debug_break = 0;
+    pars.precon_type = exact ? 4 : 5;
+    pars.drop_tol = exact ? 0 : 0.01;
+    if (!exact) pars.condest_strategy = 3;
+    pars.pivot22_strategy = 1;
+    pars.kappa = 50;
+    pars.max_levels = 10;
+    pars.min_level_size = 5000;
+    pars.fill = 4;
+    pars.schur_drop_tol = exact ? 0 : 0.01;
+    pars.pivot_tol_1x1 = 1e-8;
+    pars.pivot_tol_2x2 = 0.616;
+    pars.fill_max_mode = 0;
+    pars.print_level = 2;
+    pars.perm = nullptr;
+    pars.buffer = nullptr;
+    pars.preorder_style = 3;
+}
+
+} // namespace vx

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <mutex>
+
+#include "krylov/classes.h"
+#include "krylov/methods.h"
+
+namespace vx {
+
+/// A call of the iterative mode, in the terms of the direct solver: phases of two digits, arrays numbered from 1, which are only read.
+struct IterativeCall {
+    int phase = 0;
+    int type = 0;                       // 11 and 1: all entries are there; else the upper triangle of a symmetric matrix
+    bool is_complex = false;
+    int n = 0;
+    const int *ia = nullptr, *ja = nullptr;
+    const double* a = nullptr;
+    int columns = 1;                    // of b and x
+    const double* b = nullptr;
+    double* x = nullptr;                // the first guess, when it is better than zero
+    int threads = 1;                    // at most
+    int expected_negative = 0;          // eigenvalues; a count very close to it is taken for it
+};
+
+struct IterativeResult {
+    bool prepared = false;              // the next five were found
+    int perturbed = 0, positive = 0, negative = 0, entries = 0;
+    double log_determinant = 0;
+
+    bool solved = false;                // and these: of the worst column
+    int steps = 0;
+    double residual = 0;                // ‖b - A x‖ / ‖b‖
+    int status = 0;                     // 0, or what a method says when it fails
+    double kilobytes = 0;
+};
+
+/// Solves with a Krylov method and a preconditioner that is kept between the calls. Calls from several threads wait for each other.
+class IterativeSolver {
+public:
+    /// Throws Failure for what can't be worked with, and when there is no preconditioner.
+    IterativeResult run(const zema_pars& rules, const IterativeCall& call);
+
+    /// The next solve goes without a preconditioner.
+    void release() { M_.reset(); }
+
+private:
+    struct Column {
+        int steps, status;
+        double residual;
+    };
+
+    template <class T> IterativeResult run_as(const zema_pars& rules, const IterativeCall& call);
+    template <class T> void prepare(const zema_pars& rules, const IterativeCall& call);
+    template <class T> void build(const zema_pars& rules, const IterativeCall& call);
+    template <class T> void solve(const zema_pars& rules, const IterativeCall& call, IterativeResult& result);
+    template <class T> Column solve_column(const zema_pars& rules, const Operator<T>& A, std::span<const T> b, std::span<T> x);
+    void tell(const zema_pars& rules, const IterativeCall& call, IterativeResult& result) const;
+    bool may_be_patient() const;
+
+    std::mutex busy_;
+    OwnedPreconditioner M_;
+    int code_ = 0;                      // which one it is
+    int n_ = 0;                         // of the matrix that it was made for
+    bool is_complex_ = false;
+};
+
+/// The values that a record begins with.
+void write_defaults(zema_pars& pars, bool exact);
+
+} // namespace vx
