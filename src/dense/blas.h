@@ -97,6 +97,17 @@ template <class T> int getrf(Block<T> a, int* pivot)
     return info;
 }
 
+/// Eigenvalues and right eigenvectors of a square matrix, which is lost; complex pairs lie in neighbouring columns. 0 or a failure.
+inline int geev(Block<double> a, double* real, double* imaginary, Block<double> vectors)
+{
+    const char no = 'N', yes = 'V';
+    const int one = 1, room = 8 * a.rows + 1;
+    int info = 0;
+    std::vector<double> work(room);
+    dgeev_(&no, &yes, &a.rows, a.data, &a.stride, real, imaginary, nullptr, &one, vectors.data, &vectors.stride, work.data(), &room, &info);
+    return info;
+}
+
 template <class T> void swap(int count, T* x, int x_step, T* y, int y_step)
 {
     VX_PICK(swap)(&count, x, &x_step, y, &y_step);

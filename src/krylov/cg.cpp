@@ -70,6 +70,31 @@ template <class T> Outcome solve_pcg(const Operator<T>& A, std::span<T> x, std::
     return end(std::max(options.steps, 1), no_steps_left);
 }
 
+template <class T> Outcome solve_pcg2(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
+{
+    const double rhs_norm = norm(b);
+    Progress<T> progress("PCG2", options, x, 1);
+    LOG_DEBUG("[PCG2 start (%s prec.)]", name_of(M));
+    std::vector<T> r(b.size());
+    find_residual<T>(A, x, b, r);
+    progress.begin(norm(r));
+
+    Descent<T> descent(A, M, x, r);
+    const double enough = options.tolerance * std::sqrt(rhs_norm);
+    int i = 0, status = solved;
+    while (progress.last() > enough && status == solved) {
+        if (i >= options.steps) status = no_steps_left;
+        else if ((status = descent.step()) == solved) {
+            progress.step(std::sqrt(descent.square()));
+            log::status("[PCG2 step %3d,  rel.res.: %.3e,  rate: %2.3f]", ++i, progress.last() / (rhs_norm == 0 ? 1 : rhs_norm),
+                        progress.rate() * progress.rate());
+        }
+    }
+    return progress.end(i, status, "rel. res.");
+}
+
+template Outcome solve_pcg2(const Operator<double>&, std::span<double>, std::span<const double>, precon*, const Options&);
+template Outcome solve_pcg2(const Operator<Complex>&, std::span<Complex>, std::span<const Complex>, precon*, const Options&);
 template Outcome solve_pcg(const Operator<double>&, std::span<double>, std::span<const double>, precon*, const Options&);
 template Outcome solve_pcg(const Operator<Complex>&, std::span<Complex>, std::span<const Complex>, precon*, const Options&);
 

@@ -36,8 +36,9 @@ struct Options {
     int steps = 100;                // at most
     int patience = std::numeric_limits<int>::max();     // steps without improvement; SQMR and GMRES: of the last 25 and 5
     unsigned criterion = 0;         // the residual must be small 0 relative to b, 1 as it is, 2 relative to the first one
-    int restart = 100;              // GMRES: vectors of the basis
     vec* best = nullptr;            // gets the best iterate
+    int restart = 100;              // GMRES: vectors of the basis
+    double shift = 0;               // SYMMLQ solves (A - shift I) x = b
     std::vector<double>* history = nullptr;             // gets the relative residual of each step
 };
 
@@ -56,14 +57,34 @@ struct Outcome {
 /// Takes M⁻¹ b for an answer when it is one, and starts from zero when x is worse.
 template <class T> Outcome solve_sqmr(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options);
 
+/// Other forms of it. right: the preconditioner stands there. older: begins at M⁻¹ (b - A x) and makes one step less than the options
+/// allow. Both test a residual that is cheap but not that of x. plain: no first guesses, no patience.
+enum class SqmrForm { right, older, plain };
+template <SqmrForm form, class T>
+Outcome solve_sqmr_as(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options);
+
 /// For any matrix; the preconditioner stands on the right.
 template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options);
 
 /// For any matrix; the preconditioner stands on the left, and its residual is the one that counts.
 template <class T> Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options);
 
+/// GMRES that keeps the directions in which it converges slowly. The preconditioner stands on the right. Makes at least one step.
+Outcome solve_gmresdr(const Operator<double>& A, std::span<double> x, std::span<const double> b, precon* M, const Options& options);
+
+/// For any matrix; needs the transposed matrix and preconditioner. The preconditioner stands on the left.
+template <class T> Outcome solve_qmr(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options);
+
 /// Conjugate gradients for symmetric positive definite matrices and preconditioners. Makes one step less than the options allow.
 template <class T> Outcome solve_pcg(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options);
+
+/// The same with another end: the residual must be smaller than the tolerance times the root of |b|. Reports it as it is.
+template <class T> Outcome solve_pcg2(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options);
+
+/// For symmetric matrices with a positive definite preconditioner. Both start from zero and report a residual relative to the solution.
+/// minres refuses what isn't symmetric.
+Outcome solve_symmlq(const Operator<double>& A, std::span<double> x, std::span<const double> b, precon* M, const Options& options);
+Outcome solve_minres(const Operator<double>& A, std::span<double> x, std::span<const double> b, precon* M, const Options& options);
 
 /// What an outside optimiser looks at after each step of SQMR and BiCGStab. When there is one, it alone decides when to stop:
 /// a result other than 0 accepts x.

@@ -42,29 +42,30 @@ Prepared::Prepared(const smat& A, unsigned wants) : record_(A)
     else convert(wants, real_);
 }
 
-template <class T> void precondition(precon* M, std::span<const T> x, std::span<T> y)
+namespace {
+
+/// y := slot(x), from a zero y: some classes improve what it holds.
+void apply_slot(vec* (*slot)(vec*, precon*, vec*), precon* M, vec x, vec& y)
 {
-    if (!M) {
-        std::copy(x.begin(), x.end(), y.begin());
-        return;
-    }
-    std::fill(y.begin(), y.end(), T());
-    vec from = view(x), to = view(y);
-    if (!M->solve(&to, M, &from)) throw Failure(ErrorClass::memory, 0, "The preconditioner failed.");
+    std::fill_n(y.v, std::size_t(y.n) * (y.is_complex ? 2 : 1), 0);
+    const vec* const result = slot(&y, M, &x);
+    if (!result) throw Failure(ErrorClass::internal, 0, "The preconditioner failed.");
+    if (result->v != y.v) copy_values(*result, y);
 }
 
-template <class T> void precondition_transposed(precon* M, std::span<const T> x, std::span<T> y)
+} // namespace
+
+void precondition(precon* M, vec x, vec& y)
 {
-    if (!M) return precondition(M, x, y);
-    std::fill(y.begin(), y.end(), T());
-    vec from = view(x), to = view(y);
-    if (!M->solve_trans || !M->solve_trans(&to, M, &from))
-        throw Failure(ErrorClass::input, 0, "Preconditioner doesn't support transposed solution.");
+    if (M) apply_slot(M->solve, M, x, y);
+    else copy_values(x, y);
 }
 
-template void precondition(precon*, std::span<const double>, std::span<double>);
-template void precondition(precon*, std::span<const Complex>, std::span<Complex>);
-template void precondition_transposed(precon*, std::span<const double>, std::span<double>);
-template void precondition_transposed(precon*, std::span<const Complex>, std::span<Complex>);
+void precondition_transposed(precon* M, vec x, vec& y)
+{
+    if (!has_transposed(M)) throw Failure(ErrorClass::input, 0, "Preconditioner doesn't support transposed solution.");
+    if (M) apply_slot(M->solve_trans, M, x, y);
+    else copy_values(x, y);
+}
 
 } // namespace vx

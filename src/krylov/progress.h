@@ -101,6 +101,7 @@ public:
     bool correct(double residual)
     {
         last_ = relative(residual);
+        if (options_.history && !options_.history->empty()) options_.history->back() = last_;
         return is_small(residual);
     }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "krylov/sweeps.h"
+
 namespace vx {
 
 namespace {
@@ -15,19 +17,45 @@ template <class T> std::vector<T> inverted_diagonal(const smat& A)
 
 } // namespace
 
+void Diagonal::created(precon&)
+{
+    LOG_DEBUG("diag preconditioner created.");
+    log::status("diag preconditioner created..");
+}
+
 Diagonal::Diagonal(precon&, const smat& A)
 {
     if (A.is_complex) complex_ = inverted_diagonal<Complex>(A);
     else real_ = inverted_diagonal<double>(A);
+    LOG_DEBUG("diag preconditioner setup.");
+    log::status("diag preconditioner setup.");
 }
 
 void Diagonal::apply(const vec& x, vec& y)
 {
+    log::status("apply diag preconditioner created..");
     const auto multiply = [&]<class T>(const std::vector<T>& d) {
         std::transform(d.begin(), d.end(), values<T>(x).begin(), values<T>(y).begin(), std::multiplies<>());
     };
     if (x.is_complex) multiply(complex_);
     else multiply(real_);
+}
+
+void Relaxation::created(precon& M)
+{
+    M.iparam[0] = 2;
+    M.rparam[0] = 1;
+    LOG_DEBUG("sor preconditioner created.");
+}
+
+Relaxation::Relaxation(precon& M, const smat& A) : M_(M), A_(entries<double>(A)) { LOG_DEBUG("sor preconditioner setup."); }
+
+void Relaxation::apply(const vec& x, vec& y)
+{
+    for (int sweep = 0; sweep < M_.iparam[0]; ++sweep) {
+        sweep_forward(A_, values<double>(y), values<double>(x), 0, A_.rows.n, M_.rparam[0]);
+        sweep_back(A_, values<double>(y), values<double>(x), M_.rparam[0]);
+    }
 }
 
 } // namespace vx

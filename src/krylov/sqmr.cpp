@@ -4,10 +4,71 @@ namespace vx {
 
 namespace {
 
+/// The recurrences that all forms of symmetric QMR share.
+template <class T> class SymmetricLanczos {
+public:
+    /// t is M⁻¹ r and belongs to this from now on, like r = b - A x. With the preconditioner on the left t is what gets small,
+    /// else r is.
+    SymmetricLanczos(const Operator<T>& A, precon* M, std::span<T> x, std::vector<T> r, std::vector<T> t, bool left, double smallest = 0)
+        : rest(r), A_(A), M_(M), x_(x), r_(std::move(r)), t_(std::move(t)), q_(t_), v_(r_.size()), d_(r_.size()), Ad_(r_.size()),
+          left_(left), smallest_(smallest), tau_(norm(left ? t_ : r_)), rho_(dot(r_, t_)) {}
+
+    /// One step, or the way in which the method broke down; then x stays as it was.
+    Status step()
+    {
+        const auto n = std::int64_t(r_.size());
+        if (is_useless(rho_) || std::abs(rho_) < smallest_) return broken_down_early;
+        A_.multiply(q_, v_);                                            // v = A q
+        const T sigma = dot(q_, v_);                                    // σ = q·v
+        if (is_useless(sigma) || std::abs(sigma) < smallest_) return broken_down;
+        const T alpha = rho_ / sigma;
+        for_each_index(n, [&, alpha](std::int64_t i) { r_[i] -= alpha * v_[i]; });          // r = r - α v
+        precondition<T>(M_, r_, t_);                                    // t = M⁻¹ r
+        const auto sums = sum(n, [&](std::int64_t i) { return Sums<T, 3>{{std::norm(r_[i]), std::norm(t_[i]), r_[i] * t_[i]}}; });
+        lanczos_norm = std::sqrt(std::real(sums[0]));
+        const double length = left_ ? std::sqrt(std::real(sums[1])) : lanczos_norm;
+
+        const double theta = length / tau_;                             // θ = ‖t‖ / τ or ‖r‖ / τ
+        const double c2 = 1 / (1 + theta * theta);
+        tau_ = length * std::sqrt(c2);
+        const T now = c2 * alpha, beta = sums[2] / rho_;
+        const double before = c2 * theta2_;
+        rest_norm = std::sqrt(sum(n, [&, now, before, beta](std::int64_t i) {
+            d_[i] = now * q_[i] + before * d_[i];                       // d = c²α q + c²θ² d
+            Ad_[i] = now * v_[i] + before * Ad_[i];
+            x_[i] += d_[i];
+            rest[i] -= Ad_[i];
+            q_[i] = t_[i] + beta * q_[i];                               // q = t + β q
+            return std::norm(rest[i]);
+        }));
+        rho_ = sums[2];
+        theta2_ = theta * theta;
+        return solved;
+    }
+
+    std::vector<T> rest;                            // b - A x
+    double rest_norm = 0, lanczos_norm = 0;         // of rest and r
+
+private:
+    const Operator<T>& A_;
+    precon* M_;
+    std::span<T> x_;
+    std::vector<T> r_, t_, q_, v_, d_, Ad_;
+    bool left_;
+    double smallest_, tau_, theta2_ = 1;
+    T rho_;
+};
+
+/// Asks the outside optimiser whether x will do.
+template <class T>
+bool accepts(OptimiserCallback decides, std::span<T> x, std::vector<T>& rest, int step, double rhs_norm, double rest_norm)
+{
+    return decides(int(x.size()), reinterpret_cast<double*>(x.data()), reinterpret_cast<double*>(rest.data()), step, rhs_norm, rest_norm);
+}
+
 /// Whether M⁻¹ b, with this residual, is good enough to be the answer.
 bool is_answer(const Options& options, double rhs_norm, double residual)
 {
-    if (options.steps == 0) return true;
     switch (options.criterion) {
     case 0: return residual / rhs_norm < options.tolerance;
     case 1: return residual < options.tolerance;
@@ -16,14 +77,16 @@ bool is_answer(const Options& options, double rhs_norm, double residual)
     return false;
 }
 
+template <class T> double largest(const std::vector<T>& v)
+{
+    double result = 0;
+    for (const T value : v) result = std::max(result, std::abs(value));
+    return result;
+}
+
 template <class T> void log_start(std::span<const T> x, const std::vector<T>& r, const std::vector<T>& t, double rhs_norm, double r_norm)
 {
     if (log::level() < 1) return;
-    const auto largest = [](const std::vector<T>& v) {
-        double result = 0;
-        for (const T value : v) result = std::max(result, std::abs(value));
-        return result;
-    };
     log::status("Initial solution x:");
     log_vector(x);
     log::status("Vector initial r:");
@@ -37,43 +100,66 @@ template <class T> void log_start(std::span<const T> x, const std::vector<T>& r,
     log::status("Rel Residual Norm %e", r_norm / rhs_norm);
 }
 
+template <class T> Outcome zero_solution(Progress<T>& progress, std::span<T> x)
+{
+    log::status("Zero right hand side");
+    log::status("Norm of RHS:          %e", 0.0);
+    std::fill(x.begin(), x.end(), T(0));
+    progress.keep();
+    return {};
+}
+
+/// The steps of the main form. Sets how many there were.
+template <class T> int improve(SymmetricLanczos<T>& lanczos, std::span<T> x, double rhs_norm, const Options& options, Progress<T>& progress, int& k)
+{
+    Rates<25> rates;
+    for (k = 1; k <= options.steps; ++k) {
+        if (const Status broken = lanczos.step()) {
+            if (broken == broken_down_early) log::status("SQMR convergence error (rho is zero)  Exitus");
+            return broken;
+        }
+        const bool small = progress.step(lanczos.rest_norm);
+        if (const OptimiserCallback decides = optimiser()) {
+            log::status("[IPOPT -  using function pointer defined in the IPOPT package with iter %d max_iter %d", k, options.steps);
+            if (accepts(decides, x, lanczos.rest, k, rhs_norm, lanczos.rest_norm)) return solved;
+        } else {
+            rates.add(progress.rate());
+            if (rates.stagnate(progress.last(), options.patience)) return stagnated;
+            if (small) return solved;
+        }
+        log::iteration("[SQMR step %4d (%4d),  rel.res.: %.3e,  rate: %2.3f]", k, options.steps, progress.last(), progress.rate());
+    }
+    return no_steps_left;
+}
+
 } // namespace
 
 template <class T> Outcome solve_sqmr(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
 {
-    const auto n = std::int64_t(b.size());
     const double rhs_norm = norm(b);
     Progress<T> progress("SQMR", options, x, rhs_norm);
-    if (rhs_norm == 0) {
-        log::status("Zero right hand side");
-        log::status("Norm of RHS:          %e", rhs_norm);
-        std::fill(x.begin(), x.end(), T(0));
-        progress.keep();
-        return {};
-    }
+    if (rhs_norm == 0) return zero_solution(progress, x);
 
-    std::vector<T> r(n), t(n), q(n), v(n), rest(n);
-    precondition<T>(M, b, t);                                           // t = M⁻¹ b
-    find_residual<T>(A, t, b, rest);                                    // rest = b - A t
-    double rest_norm = norm(rest);
-    log::status("[SQMR] Accuracy after first solution with preconditioner: %e", rest_norm / rhs_norm);
-    const auto ask = [&](T* x, int k) {
-        return optimiser()(int(n), reinterpret_cast<double*>(x), reinterpret_cast<double*>(rest.data()), k, rhs_norm, rest_norm) != 0;
-    };
-    if (optimiser() ? ask(t.data(), 0) || options.steps == 0 : is_answer(options, rhs_norm, rest_norm)) {
+    std::vector<T> r(b.size()), t(b.size());
+    precondition<T>(M, b, t);                                           // t = M⁻¹ b may be the answer already
+    find_residual<T>(A, t, b, r);
+    double r_norm = norm(r);
+    log::status("[SQMR] Accuracy after first solution with preconditioner: %e", r_norm / rhs_norm);
+    const OptimiserCallback decides = optimiser();
+    if ((decides ? accepts<T>(decides, t, r, 0, rhs_norm, r_norm) : is_answer(options, rhs_norm, r_norm)) || options.steps == 0) {
         std::copy(t.begin(), t.end(), x.begin());
         progress.keep();
-        return {0, rest_norm / rhs_norm, solved};
+        return {0, r_norm / rhs_norm, solved};
     }
 
     find_residual<T>(A, x, b, r);                                       // r = b - A x
-    double r_norm = norm(r);
+    r_norm = norm(r);
     if (r_norm <= rhs_norm) precondition<T>(M, r, t);                   // t = M⁻¹ r
     else {
         log::status("Initial residual is too large, set starting point to zero");
         log::status("[SQMR restart)...]");
         std::fill(x.begin(), x.end(), T(0));
-        std::copy(b.begin(), b.end(), r.begin());                       // t fits already
+        std::copy(b.begin(), b.end(), r.begin());                       // t fits
         r_norm = rhs_norm;
     }
     log_start<T>(x, r, t, rhs_norm, r_norm);
@@ -84,70 +170,73 @@ template <class T> Outcome solve_sqmr(const Operator<T>& A, std::span<T> x, std:
     }
     log::iteration("[SQMR process with tol %.3e and non_improvement %d]", options.tolerance, options.patience);
 
-    q = t;
-    rest = r;
-    std::vector<T> d(n), Ad(n);
-    double tau = norm(t), theta2 = 1;
-    T rho = dot(r, q);
-    Rates<25> rates;
-    int status = solved, k = 1;
-    for (; k <= options.steps; ++k) {
-        if (is_useless(rho)) {
-            log::status("SQMR convergence error (rho is zero)  Exitus");
-            status = broken_down_early;
-            break;
-        }
-        A.multiply(q, v);                                               // v = A q
-        const T sigma = dot(q, v);                                      // σ = qᵀv
-        if (is_useless(sigma)) {
-            status = broken_down;
-            break;
-        }
-        const T alpha = rho / sigma;
-        for_each_index(n, [&, alpha](std::int64_t i) { r[i] -= alpha * v[i]; });            // r = r - α v
-        precondition<T>(M, r, t);                                       // t = M⁻¹ r
-        const auto sums = sum(n, [&](std::int64_t i) { return Sums<T, 2>{{std::norm(t[i]), r[i] * t[i]}}; });
-        const double theta = std::sqrt(std::real(sums[0])) / tau;       // θ = ‖t‖ / τ
-        const double c2 = 1 / (1 + theta * theta);
-        tau *= theta * std::sqrt(c2);
-        const T beta = sums[1] / rho, now = c2 * alpha;
-        const double before = c2 * theta2;
-        rest_norm = std::sqrt(sum(n, [&, now, before, beta](std::int64_t i) {
-            d[i] = now * q[i] + before * d[i];                          // d = c²α q + c²θ² d
-            Ad[i] = now * v[i] + before * Ad[i];
-            x[i] += d[i];
-            rest[i] -= Ad[i];
-            q[i] = t[i] + beta * q[i];                                  // q = t + β q
-            return std::norm(rest[i]);
-        }));
-        rho = sums[1];
-        theta2 = theta * theta;
-
-        const bool small = progress.step(rest_norm);
-        if (optimiser()) {
-            log::status("[IPOPT -  using function pointer defined in the IPOPT package with iter %d max_iter %d", k, options.steps);
-            if (ask(x.data(), k)) break;
-        } else {
-            rates.add(progress.rate());
-            if (rates.stagnate(progress.last(), options.patience)) {
-                status = stagnated;
-                break;
-            }
-            if (small) break;
-        }
-        log::iteration("[SQMR step %4d (%4d),  rel.res.: %.3e,  rate: %2.3f]", k, options.steps, progress.last(), progress.rate());
-    }
+    int k = 1;
+    SymmetricLanczos<T> lanczos(A, M, x, std::move(r), std::move(t), true);
+    int status = improve(lanczos, x, rhs_norm, options, progress, k);
     if (status < 0) log::warning("SQMR err: %d", status);
     if (k >= options.steps) status = no_steps_left;
     progress.keep();
     const Outcome outcome = progress.end(k, status);
     log::status("Final solution x:");
-    log_vector(std::span<const T>(x));
+    log_vector<T>(x);
     log::status("SQMR final error: %d", status);
     return outcome;
 }
 
+template <SqmrForm form, class T>
+Outcome solve_sqmr_as(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
+{
+    constexpr const char* titles[] = {"SQMR with right Precond", "SQMR", "SQMR"};
+    const double rhs_norm = norm(b);
+    Progress<T> progress("SQMR", options, x, rhs_norm);
+    log::status("[%s solving (%s prec.)...%s", titles[int(form)], name_of(M), form == SqmrForm::plain ? " (linop)]" : "]");
+    if (form == SqmrForm::older && rhs_norm == 0) return zero_solution(progress, x);
+
+    std::vector<T> r(b.size()), t(b.size());
+    find_residual<T>(A, x, b, r);                                       // r = b - A x
+    double r_norm = norm(r);
+    if (form == SqmrForm::older) {
+        log::status("Initial relative residual: %e", r_norm / rhs_norm);
+        log::status("Norm of RHS:       \t    %e", rhs_norm);
+    } else {
+        log::status("Initial residual: %e", r_norm);
+        log::status("Norm of RHS:\t   %e", rhs_norm == 0 ? 1 : rhs_norm);
+    }
+    const int last = form == SqmrForm::older ? options.steps - 1 : options.steps;
+    const auto is_solved = [&] {
+        if (!progress.begin(r_norm)) return false;
+        if (form == SqmrForm::older) log::status("The solution is already correct");
+        return true;
+    };
+    if (is_solved()) return progress.end(form == SqmrForm::older ? 0 : 1, solved);
+    precondition<T>(M, r, t);                                           // t = M⁻¹ r
+    if (form == SqmrForm::older) {
+        std::copy(t.begin(), t.end(), x.begin());                       // a new beginning
+        find_residual<T>(A, x, b, r);
+        r_norm = norm(r);
+        log::status("Initial preconditioned relative residual: %e", progress.relative(r_norm));
+        if (is_solved()) return progress.end(0, solved);
+        precondition<T>(M, r, t);
+    }
+
+    SymmetricLanczos<T> lanczos(A, M, x, std::move(r), std::move(t), form != SqmrForm::right, form == SqmrForm::plain ? 1e-32 : 0);
+    for (int k = 1; k <= last; ++k) {
+        if (const Status broken = lanczos.step()) return progress.end(k, broken);
+        const double length = form == SqmrForm::plain ? lanczos.rest_norm : lanczos.lanczos_norm;
+        const bool small = progress.step(length);
+        if (form != SqmrForm::plain && progress.gives_up(length)) return progress.end(k, stagnated);
+        if (small) return progress.end(k, solved);
+        const auto log = form == SqmrForm::plain ? log::status : log::iteration;
+        log("[SQMR step %3d,  rel.res.: %.3e,  rate: %2.3f]", k, progress.last(), progress.rate());
+    }
+    return progress.end(std::max(last, 0) + 1, no_steps_left);
+}
+
 template Outcome solve_sqmr(const Operator<double>&, std::span<double>, std::span<const double>, precon*, const Options&);
 template Outcome solve_sqmr(const Operator<Complex>&, std::span<Complex>, std::span<const Complex>, precon*, const Options&);
+template Outcome solve_sqmr_as<SqmrForm::right>(const Operator<double>&, std::span<double>, std::span<const double>, precon*, const Options&);
+template Outcome solve_sqmr_as<SqmrForm::older>(const Operator<double>&, std::span<double>, std::span<const double>, precon*, const Options&);
+template Outcome solve_sqmr_as<SqmrForm::older>(const Operator<Complex>&, std::span<Complex>, std::span<const Complex>, precon*, const Options&);
+template Outcome solve_sqmr_as<SqmrForm::plain>(const Operator<double>&, std::span<double>, std::span<const double>, precon*, const Options&);
 
 } // namespace vx

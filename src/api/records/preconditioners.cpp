@@ -24,15 +24,25 @@ extern "C" {
 vec* precon_mps_diag_transposed(vec* y, precon* M, vec* x);
 
 #define CLASS(State, stem, apply_name, record, table_name, class_name, transposed, wants, reals, integers)                     \
-    EXPORT vec* apply_name(vec* y, precon* M, vec* x) { return apply<State, &State::apply>(y, M, x); }                         \
+    EXPORT vec* apply_name(vec* y, precon* M, vec* x) { return apply<State>(y, M, x); }                         \
     EXPORT int precon_##stem##_setup(precon* M, smat* A) { return set_up<State, (wants)>(M, A); }                              \
     EXPORT void precon_##stem##_free(precon* M, int phase) { release<State>(M, phase); }                                       \
-    EXPORT precon* precon_##stem##_create(void) { return create(record); }                                                     \
+    EXPORT precon* precon_##stem##_create(void) { return create<State>(record); }                                                     \
     const precon record = {class_name, apply_name, transposed##_OF(apply_name), precon_##stem##_create,                 \
                                   precon_##stem##_setup, precon_##stem##_free, nullptr, nullptr, nullptr, nullptr,             \
                                   reals, integers, 0, 0, nullptr, nullptr, nullptr, nullptr, nullptr};
 #include "krylov/classes.def"
 #undef CLASS
+
+// ---- The identity, which needs no set-up --------------------------------------------------------------------------------------
+
+EXPORT vec* precon_dummy(vec* y, precon*, vec* x) { return filled(y, x, copy_values); }
+EXPORT void precon_dummy_free(precon* M, int) { std::free(M); }
+EXPORT precon* precon_dummy_create(void) { return create(dummy_class); }
+const precon dummy_class = {"DUMMY", precon_dummy, precon_dummy, precon_dummy_create, nullptr, precon_dummy_free, nullptr, nullptr,
+                            nullptr, nullptr, {1e-3}, {20}, 0, 0, nullptr, nullptr, nullptr, nullptr, nullptr};
+
+// ---- Preconditioners of any class ---------------------------------------------------------------------------------------------
 
 const precon_table_entry preconditioners[30] = {
 #define TABLE_ONLY
@@ -47,6 +57,40 @@ EXPORT precon* precon_new_by_name(const char* name)
     for (const precon_table_entry& row : preconditioners)
         if (name && strcasecmp(name, row.name) == 0) return row.create();
     return nullptr;
+}
+
+EXPORT int precon_setup(precon* M, smat* A)
+{
+    if (M && M->setup) return M->setup(M, A);
+    if (M) LOG_DEBUG("No setup necessary.");
+    else log::error("A preconditioner is missing.");
+    return M != nullptr;
+}
+
+EXPORT vec* precon_solve(vec* y, precon* M, vec* x)
+{
+    return filled(y, x, [&](vec x, vec& y) { precondition(M, x, y); });
+}
+
+EXPORT vec* precon_solve_trans(vec* y, precon* M, vec* x)
+{
+    return filled(y, x, [&](vec x, vec& y) { precondition_transposed(M, x, y); });
+}
+
+EXPORT void precon_free(precon* M, int phase)
+{
+    if (M) M->free(M, phase);
+}
+
+// ---- Creation with parameters -------------------------------------------------------------------------------------------------
+
+EXPORT precon* precon_sor_create_param(int sweeps, double omega)
+{
+    precon* const M = precon_sor_create();
+    if (!M) return nullptr;
+    M->iparam[0] = sweeps;
+    M->rparam[0] = omega;
+    return M;
 }
 
 }

@@ -4,10 +4,14 @@
 #include "zema.h"
 #pragma GCC visibility pop
 
+#include <strings.h>
+
+#include <cstdio>
 #include <limits>
 
 #include "api/export.h"
 #include "krylov/methods.h"
+#include "krylov/sweeps.h"
 
 using namespace vx;
 
@@ -25,33 +29,44 @@ void check(const smat* A, const vec* x, const vec* b)
     require(A->is_complex == x->is_complex && A->is_complex == b->is_complex, "Real and complex values don't go together.");
 }
 
+void check_real(const smat* A, const vec* x, const vec* b)
+{
+    check(A, x, b);
+    require(!A->is_complex, "This method takes real values only.");
+}
+
+void resize_history(solver* s)
+{
+    vec* const history = s->res_history;
+    if (s->iterations > history->n_alloc) {
+        auto longer = allocated<double>(s->iterations);
+        std::copy_n(history->v, history->n, longer.get());
+        std::free(std::exchange(history->v, longer.release()));
+        history->n_alloc = s->iterations;
+    }
+    history->n = s->iterations;
+}
+
 /// Writes down what a solver object has to show.
 void report(solver* s, const Outcome& outcome, const std::vector<double>& history)
 {
     if (!s) return;
     s->residual = outcome.residual;
     s->iterations = unsigned(outcome.iterations);
-    vec* const to = s->res_history;
-    if (!to) return;
-    if (s->iterations > to->n_alloc) {
-        auto longer = allocated<double>(s->iterations);
-        std::free(std::exchange(to->v, longer.release()));
-        to->n_alloc = s->iterations;
-    }
-    to->n = s->iterations;
-    for (unsigned k = 0; k < to->n; ++k) to->v[k] = k < history.size() ? history[k] : outcome.residual;
+    if (!s->res_history) return;
+    resize_history(s);
+    for (unsigned k = 0; k < s->iterations; ++k) s->res_history->v[k] = k < history.size() ? history[k] : outcome.residual;
 }
 
-/// Runs a method. What it can't work with leaves x alone and gives 0 steps and an infinite residual.
-template <class Solve> Outcome run(smat* A, vec* x, vec* b, solver* s, Options options, Solve&& solve)
+/// Runs work(options) for a C caller. When it fails, there were 0 steps and the residual is infinite.
+template <class Work> Outcome reported(solver* s, Options options, Work&& work)
 {
     Outcome outcome{0, std::numeric_limits<double>::infinity(), int(ErrorClass::input)};
     std::vector<double> history;
+    if (s && s->res_history) options.history = &history;
     guarded(0, [&] {
         try {
-            check(A, x, b);
-            if (s && s->res_history) options.history = &history;
-            outcome = solve(options);
+            outcome = work(options);
         } catch (const std::bad_alloc&) {
             outcome.status = int(ErrorClass::memory);
             throw;
@@ -62,61 +77,284 @@ template <class Solve> Outcome run(smat* A, vec* x, vec* b, solver* s, Options o
     return outcome;
 }
 
-/// For methods that take real and complex values.
-#define EITHER(method) [&](const Options& o) {                                                                                 \
-        return with_values(A->is_complex, [&]<class T>() { return method<T>(entries<T>(*A), values<T>(*x), values<T>(*b), M, o); }); \
-    }
+template <class T> using Method = Outcome (*)(const Operator<T>&, std::span<T>, std::span<const T>, precon*, const Options&);
+
+/// A method for real values, and the one for complex values if there is any.
+struct Methods {
+    Method<double> real;
+    Method<Complex> complex = nullptr;
+};
+
+Outcome run(const Methods& methods, smat* A, vec* x, vec* b, precon* M, solver* s, const Options& options)
+{
+    return reported(s, options, [&](const Options& o) {
+        check(A, x, b);
+        if (!A->is_complex) return methods.real(entries<double>(*A), values<double>(*x), values<double>(*b), M, o);
+        require(methods.complex, "This method takes real values only.");
+        return methods.complex(entries<Complex>(*A), values<Complex>(*x), values<Complex>(*b), M, o);
+    });
+}
+
+/// The codes by which some forms of SQMR know a breakdown; others are no news to them.
+int old_code(int status) { return status == broken_down_early ? 2 : status == broken_down ? 1 : 0; }
+
+int warned(const Outcome& outcome)
+{
+    if (const int code = old_code(outcome.status)) log::warning("SQMR err: %d", code);
+    return outcome.iterations;
+}
+
+/// y := op x
+Operator<double> operator_of(linop* op)
+{
+    return {[op](std::span<const double> x, std::span<double> y) {
+        vec from = view(x), to = view(y);
+        op->vecmul(op->data, &from, &to, 1, 0);
+    }};
+}
+
+/// Sweeps over records; what doesn't fit is left alone.
+template <class Sweep> void sweep(smat* A, vec* x, vec* b, Sweep&& work)
+{
+    guarded(0, [&] {
+        check_real(A, x, b);
+        work(entries<double>(*A), values<double>(*x), values<double>(*b));
+        return 0;
+    });
+}
 
 } // namespace
 
+#define BOTH(name) {vx::name<double>, vx::name<Complex>}
+
 extern "C" {
 
-EXPORT int solve_sqmr_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, int* status, unsigned criterion,
-                            solver* s, double epsilon)
+// ---- Methods with all their parameters ------------------------------------------------------------------------------------------
+
+EXPORT int solve_sqmr_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, int* status,
+                            unsigned criterion, solver* s, double epsilon)
 {
-    const Options options{epsilon, maxiter, max_noimpr, criterion, 0, xbest};
-    const Outcome outcome = run(A, x, b, s, options, EITHER(solve_sqmr));
+    const Outcome outcome = run(BOTH(solve_sqmr), A, x, b, M, s, {epsilon, maxiter, max_noimpr, criterion, xbest});
     if (status) *status = outcome.status;
     return outcome.iterations;
 }
 
-EXPORT int solve_sqmr(smat* A, vec* x, vec* b, precon* M, int maxiter, solver* s, double epsilon)
+EXPORT int solve_sqmr_right_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, unsigned criterion,
+                                  solver* s, double epsilon)
 {
-    return solve_sqmr_param(A, x, nullptr, b, M, maxiter, 5, nullptr, 0, s, epsilon);
+    return warned(run({solve_sqmr_as<SqmrForm::right, double>}, A, x, b, M, s, {epsilon, maxiter, max_noimpr, criterion, xbest}));
 }
 
-
-EXPORT int solve_bicgstab_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, unsigned criterion, solver* s,
-                                double epsilon)
+EXPORT int solve_sqmr_param_tarne(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, int* status,
+                                  unsigned criterion, solver* s, double epsilon)
 {
-    return run(A, x, b, s, {epsilon, maxiter, max_noimpr, criterion, 0, xbest}, EITHER(solve_bicgstab)).iterations;
+    const Outcome outcome = run({solve_sqmr_as<SqmrForm::older, double>, solve_sqmr_as<SqmrForm::older, Complex>}, A, x, b, M, s,
+                                {epsilon, maxiter, max_noimpr, criterion, xbest});
+    warned(outcome);
+    const int code = outcome.status == broken_down_early ? 2 : outcome.status != solved;
+    log::warning("SQMR 2 err: %d", code);
+    if (status) *status = code;
+    return outcome.iterations;
 }
 
-EXPORT int solve_bicgstab(smat* A, vec* x, vec* b, precon* M, int maxiter, solver* s, double epsilon)
+EXPORT int solve_sqmr_lo_param(linop* op, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int, unsigned criterion, solver* s,
+                               double epsilon)
 {
-    return solve_bicgstab_param(A, x, nullptr, b, M, maxiter, maxiter, 0, s, epsilon);
+    return warned(reported(s, {epsilon, maxiter, 0, criterion, xbest}, [&](const Options& o) {
+        require(op && op->vecmul && x && b, "A solver needs an operator and two vectors.");
+        require(op->m == op->n && op->m == x->n && op->m == b->n, "The sizes of operator and vectors differ.");
+        if (x->is_complex || b->is_complex) return Outcome{1, std::numeric_limits<double>::infinity(), broken_down_early};
+        return solve_sqmr_as<SqmrForm::plain, double>(operator_of(op), values<double>(*x), values<double>(*b), M, o);
+    }));
+}
+
+EXPORT int solve_bicgstab_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, unsigned criterion,
+                                solver* s, double epsilon)
+{
+    return run(BOTH(solve_bicgstab), A, x, b, M, s, {epsilon, maxiter, max_noimpr, criterion, xbest}).iterations;
+}
+
+EXPORT int solve_qmr_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, unsigned criterion, solver* s,
+                           double epsilon)
+{
+    return run(BOTH(solve_qmr), A, x, b, M, s, {epsilon, maxiter, max_noimpr, criterion, xbest}).iterations;
 }
 
 EXPORT int solve_pcg_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, unsigned criterion, solver* s,
                            double epsilon)
 {
-    return run(A, x, b, s, {epsilon, maxiter, max_noimpr, criterion, 0, xbest}, EITHER(solve_pcg)).iterations;
+    return run(BOTH(solve_pcg), A, x, b, M, s, {epsilon, maxiter, max_noimpr, criterion, xbest}).iterations;
 }
 
-EXPORT int solve_pcg(smat* A, vec* x, vec* b, precon* M, int maxiter, solver* s, double epsilon)
+EXPORT unsigned solve_gmres_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, unsigned criterion,
+                                  int m, solver* s, double epsilon)
 {
-    return solve_pcg_param(A, x, nullptr, b, M, maxiter, maxiter, 0, s, epsilon);
+    return unsigned(run(BOTH(solve_gmres), A, x, b, M, s, {epsilon, maxiter, max_noimpr, criterion, xbest, m}).iterations);
 }
 
-EXPORT unsigned solve_gmres_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, unsigned criterion, int m,
-                                  solver* s, double epsilon)
+EXPORT unsigned do_gmresdr(smat* A, precon* M, vec* b, vec* x, vec* xbest, int maxiter, int max_noimpr, unsigned criterion, int m,
+                           solver* s, double epsilon)
 {
-    return unsigned(run(A, x, b, s, {epsilon, maxiter, max_noimpr, criterion, m, xbest}, EITHER(solve_gmres)).iterations);
+    return unsigned(run({vx::solve_gmresdr}, A, x, b, M, s, {epsilon, maxiter, max_noimpr, criterion, xbest, m}).iterations);
 }
 
-EXPORT int solve_gmres(smat* A, vec* x, vec* b, precon* M, int maxiter, solver* s, double epsilon)
+EXPORT unsigned solve_gmresdr_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int, unsigned, int, solver* s,
+                                    double epsilon)
 {
-    return int(solve_gmres_param(A, x, nullptr, b, M, maxiter, maxiter, 0, 100, s, epsilon));
+    return unsigned(run({vx::solve_gmresdr}, A, x, b, M, s, {epsilon, maxiter, maxiter, 0, xbest, 50}).iterations);
+}
+
+EXPORT unsigned solve_symmlq_shift(smat* A, vec* x, vec* b, precon* M, int maxiter, solver* s, double epsilon, double shift)
+{
+    return unsigned(run({vx::solve_symmlq}, A, x, b, M, s, {epsilon, maxiter, maxiter, 0, nullptr, 0, shift}).iterations);
+}
+
+// ---- Methods by name ------------------------------------------------------------------------------------------------------------
+
+#define BY_NAME(name, methods, patience, restart)                                                                              \
+    EXPORT int name(smat* A, vec* x, vec* b, precon* M, int maxiter, solver* s, double epsilon)                                \
+    {                                                                                                                          \
+        return run(methods, A, x, b, M, s, {epsilon, maxiter, patience, 0, nullptr, restart}).iterations;                      \
+    }
+BY_NAME(solve_bicgstab, BOTH(solve_bicgstab), maxiter, 0)
+BY_NAME(solve_qmr, BOTH(solve_qmr), maxiter, 0)
+BY_NAME(solve_sqmr, BOTH(solve_sqmr), 5, 0)
+BY_NAME(solve_pcg, BOTH(solve_pcg), maxiter, 0)
+BY_NAME(solve_pcg2, BOTH(solve_pcg2), maxiter, 0)
+BY_NAME(solve_gmres, BOTH(solve_gmres), maxiter, 100)
+BY_NAME(solve_gmresdr, {vx::solve_gmresdr}, maxiter, 50)
+BY_NAME(solve_symmlq, {vx::solve_symmlq}, maxiter, 0)
+BY_NAME(solve_minres, {vx::solve_minres}, maxiter, 0)
+#undef BY_NAME
+
+EXPORT int solve_gs(smat* A, vec* x, vec* b, precon*, int maxiter, solver* s, double epsilon)
+{
+    return reported(s, {epsilon, maxiter}, [&](const Options& o) {
+        check_real(A, x, b);
+        return solve_gauss_seidel(entries<double>(*A), values<double>(*x), values<double>(*b), o);
+    }).iterations;
+}
+
+EXPORT int solve_qmrpack(smat*, vec*, vec*, precon*, int, solver* s, double)
+{
+    return reported(s, {}, [](const Options&) -> Outcome { throw Failure(ErrorClass::input, 0, "QMRPACK not available."); }).iterations;
+}
+
+const solver_method_entry methods[11] = {
+    {"GS", solve_gs},       {"BICGSTAB", solve_bicgstab}, {"QMR", solve_qmr},         {"SQMR", solve_sqmr},     {"QMRPACK", solve_qmrpack},
+    {"PCG", solve_pcg},     {"PCG2", solve_pcg2},         {"GMRES", solve_gmres},     {"GMRESDR", solve_gmresdr},
+    {"SYMMLQ", solve_symmlq}, {"MINRES", solve_minres},
+};
+
+const char* const zema_sc_names[3] = {criterion_names[0], criterion_names[1], criterion_names[2]};
+
+// ---- Solver objects -------------------------------------------------------------------------------------------------------------
+
+EXPORT int solver_set_method_by_name(solver* s, const char* name)
+{
+    for (const solver_method_entry& row : methods) {
+        if (!s || !name || strcasecmp(name, row.name) != 0) continue;
+        s->method = row.method;
+        s->row = &row;
+        return int(&row - methods) + 1;
+    }
+    return 0;
+}
+
+EXPORT solver* solver_new(const char* name)
+{
+    return guarded<solver*>(nullptr, [&] {
+        solver* const s = allocated<solver>().release();
+        if (!solver_set_method_by_name(s, name)) {
+            log::error("Solver `%s' unknown, using BICGSTAB!", name ? name : "");
+            solver_set_method_by_name(s, "BICGSTAB");
+        }
+        s->epsilon = 1e-8;
+        s->maxiter = 100;
+        return s;
+    });
+}
+
+EXPORT void solver_set_maxiter(solver* s, unsigned n) { s->maxiter = n; }
+EXPORT void solver_set_epsilon(solver* s, double eps) { s->epsilon = eps; }
+EXPORT void solver_set_precon(solver* s, precon* M) { s->precon = M; }
+EXPORT void solver_set_param(solver* s, void* p) { s->param = p; }
+
+EXPORT vec* solver_set_residual_history(solver* s)
+{
+    return guarded<vec*>(nullptr, [&] {
+        auto history = allocated<vec>();
+        *history = {s->maxiter, allocated<double>(s->maxiter).release(), s->maxiter, 0};
+        release_vector(s->res_history);
+        return s->res_history = history.release();
+    });
+}
+
+EXPORT int solver_solve(solver* s, smat* A, vec* x, vec* b)
+{
+    const int result = s->method(A, x, b, s->precon, int(s->maxiter), s, s->epsilon);
+    if (s->res_history) guarded(0, [&] { return resize_history(s), 0; });       // methods of callers don't care
+    return result;
+}
+
+EXPORT void solver_free(solver* s)
+{
+    if (s) release_vector(s->res_history);
+    std::free(s);
+}
+
+// ---- An optimiser that decides when to stop -------------------------------------------------------------------------------------
+
+EXPORT void SetIpoptCallbackFunction(int (*fn)(int n, double* x, double* r, int iteration, double rhs_norm, double res_norm))
+{
+    set_optimiser(fn);
+}
+
+EXPORT int ipopt_test_function_(int* flag)
+{
+    *flag = optimiser() != nullptr;
+    return 1;
+}
+
+EXPORT int ipopt_terminate_(int* n, double* x, double* r, int* iteration, double* rhs_norm, double* res_norm, int* result)
+{
+    const OptimiserCallback decides = optimiser();
+    *result = decides ? decides(*n, x, r, *iteration, *rhs_norm, *res_norm) : 0;
+    return 1;
+}
+
+// ---- Sweeps and files -----------------------------------------------------------------------------------------------------------
+
+EXPORT void gs_iter_from_to(smat* A, vec* x, vec* b, unsigned from, unsigned to)
+{
+    sweep(A, x, b, [&](const Entries<double>& A, std::span<double> x, std::span<const double> b) {
+        require(from <= x.size() && to <= x.size(), "The matrix has fewer rows.");
+        sweep_forward(A, x, b, int(from), int(to));
+    });
+}
+
+EXPORT void gs_iter(smat* A, vec* x, vec* b) { if (A) gs_iter_from_to(A, x, b, 0, A->m); }
+
+EXPORT void sgs_iter(smat* A, vec* x, vec* b)
+{
+    sweep(A, x, b, [](const Entries<double>& A, std::span<double> x, std::span<const double> b) {
+        sweep_forward(A, x, b, 0, A.rows.n);
+        sweep_back(A, x, b);
+    });
+}
+
+EXPORT int vec_save_debug(vec* v, int complex_values, const char* filename)
+{
+    return guarded(0, [&] {
+        std::FILE* const file = std::fopen(filename, "w");
+        if (!file) throw Failure(ErrorClass::input, 0, "Could not open " + std::string(filename) + ". \n");
+        const std::size_t stride = v->is_complex ? 2 : 1;
+        for (std::size_t k = 0; k < v->n; ++k) std::fprintf(file, "%24.16e\n", v->v[k * stride]);
+        if (complex_values) std::fprintf(file, " complex values \n");
+        for (std::size_t k = 0; complex_values && k < v->n; ++k) std::fprintf(file, "%24.16e\n", stride == 2 ? v->v[2 * k + 1] : 0.0);
+        if (std::fclose(file) != 0) throw Failure(ErrorClass::input, 0, "Could not close " + std::string(filename) + ".");
+        return 1;
+    });
 }
 
 }

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "krylov/methods.h"
+
+namespace vx {
+
+// x_i := (1 - ω) x_i + ω (b_i - Σ a_ij x_j) / a_ii, the sum over j ≠ i with the latest x, for row after row. A zero on the diagonal
+// counts as one; where there is no entry, the fraction does. Symmetric matrices may be stored as triangles.
+
+void sweep_forward(const Entries<double>& A, std::span<double> x, std::span<const double> b, int first, int end, double omega = 1);
+void sweep_back(const Entries<double>& A, std::span<double> x, std::span<const double> b, double omega = 1);
+
+/// Forward sweeps until |b - A x| is as small as the tolerance; at least one. Prints a line a step on standard output.
+Outcome solve_gauss_seidel(const Entries<double>& A, std::span<double> x, std::span<const double> b, const Options& options);
+
+} // namespace vx
