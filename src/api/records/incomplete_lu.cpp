@@ -54,13 +54,6 @@ EXPORT void qsplit_C(double* values, int* indices, int len, int ncut)
 }
 
 /// The transposed solve of the class MPS_DIAG.
-vec* precon_mps_diag_transposed(vec* y, precon* M, vec* x)
-{
-    return guarded<vec*>(nullptr, [&] {
-        y = result_like(y, *x);
-        static_cast<MatchedDiagonal*>(M->M)->apply_transposed(*x, *y);
-        return y;
-    });
-}
+vec* precon_mps_diag_transposed(vec* y, precon* M, vec* x) { return apply<MatchedDiagonal, true>(y, M, x); }
 
 }
