@@ -7,6 +7,7 @@
 #include <strings.h>
 
 #include "api/export.h"
+#include "api/records/exact.h"
 #include "krylov/crout.h"
 #include "krylov/preconditioner.h"
 #include "krylov/simple_classes.h"
