@@ -637,7 +637,7 @@ smat *smat_invroot_sym_block_diag(smat *BD);
 /* ---- Matrices of blocks -------------------------------------------------------------------------------------------------- */
 
 void smat_find_blocks(smat *A, unsigned nb, unsigned **sizes);
-sbmat *sbmat_new(smat *A, unsigned nb, unsigned *sizes);
+sbmat *sbmat_new(smat *A, unsigned nb, const unsigned *sizes);
 sbmat *sbmat_new_blockdim(smat *A, unsigned nb);
 smat *sbmat_to_smat(sbmat *S);
 void sbmat_free(sbmat *S);

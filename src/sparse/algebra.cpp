@@ -231,6 +231,16 @@ template <class T> Sparse<T> condensed(const Entries<T>& A, int size)
     return combined_rows<T>(A.rows.n / size, A.columns / size, A.triangle, row_of, larger);
 }
 
+template <class T> int constraints(const Entries<T>& A)
+{
+    for (int i = 0; i + 1 < A.rows.n; ++i) {
+        const int last = A.rows.end(i) - 1;
+        if (last < A.rows.first(i) || A.rows.index[last] < i || std::abs(A.values[last]) > 1e-8) continue;
+        if (last == A.rows.first(i) || A.rows.index[last - 1] < i) return A.rows.n - i;
+    }
+    return 0;
+}
+
 template <class T> std::vector<T> diagonal(const Entries<T>& A)
 {
     std::vector<T> result(A.rows.n);
@@ -302,6 +312,7 @@ Sparse<Complex> complex_form(const Entries<double>& A)
     template Sparse<T> product(const Entries<T>&, const Entries<T>&);                                                          \
     template Sparse<T> sum(const Entries<T>&, double, const Entries<T>&, double);                                              \
     template Sparse<T> condensed(const Entries<T>&, int);                                                                      \
+    template int constraints(const Entries<T>&);                                                                               \
     template std::vector<T> diagonal(const Entries<T>&);                                                                       \
     template void jacobi_step(const Entries<T>&, std::span<const T>, double, std::span<T>);
 VX_FOR(double)

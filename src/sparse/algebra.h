@@ -42,6 +42,10 @@ template <class T> Sparse<T> sum(const Entries<T>& A, double alpha, const Entrie
 /// One entry for each size x size block with a value other than 0: its value of largest modulus, the last one of several.
 template <class T> Sparse<T> condensed(const Entries<T>& A, int size);
 
+/// The order of a block at the end with a zero diagonal, as constraints have it; 0: there is none. It begins with the first row that has
+/// nothing from the diagonal on but an entry of at most 1e-8 in its last place.
+template <class T> int constraints(const Entries<T>& A);
+
 /// The diagonal; 0 where there is no entry.
 template <class T> std::vector<T> diagonal(const Entries<T>& A);
 

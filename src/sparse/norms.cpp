@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace vx {
 
@@ -38,10 +39,18 @@ template <class T> std::vector<double> largest_moduli(const Entries<T>& A, Side 
     return merged(A, side, [](double& total, double size) { total = std::max(total, size); });
 }
 
+template <class T> double sum_of_row_sums(const Entries<T>& A)
+{
+    std::vector<T> sums(A.rows.n);
+    A.each([&](int i, int, T value) { sums[i] += value; });
+    return std::accumulate(sums.begin(), sums.end(), 0.0, [](double total, T sum) { return total + std::abs(sum); });
+}
+
 #define VX_FOR(T)                                                                                                              \
     template double frobenius_norm(const Entries<T>&);                                                                         \
     template std::vector<double> sums_of_moduli(const Entries<T>&, Side);                                                      \
-    template std::vector<double> largest_moduli(const Entries<T>&, Side);
+    template std::vector<double> largest_moduli(const Entries<T>&, Side);                                                      \
+    template double sum_of_row_sums(const Entries<T>&);
 VX_FOR(double)
 VX_FOR(Complex)
 #undef VX_FOR

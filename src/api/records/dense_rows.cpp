@@ -7,6 +7,7 @@
 #include "api/records/records.h"
 #include "base/log.h"
 #include "dense/blas.h"
+#include "dense/symmetric.h"
 #include "sparse/elementwise.h"
 
 using namespace vx;
@@ -364,35 +365,15 @@ EXPORT int dmat_invert_sym(dmat* A)
 {
     REQUIRE(A->perm == NULL);
     REQUIRE(A->m == A->n);
-    const int n = int(A->n);
-    int info = 0;
-    or_end([&] {
-        std::vector<int> pivots(A->n);
-        with_room([&](double* room, int length) { call(dsytrf_, 'L', n, A->values, std::max(n, 1), pivots.data(), room, length, &info); });
-        std::vector<double> room(A->n);
-        if (info == 0) call(dsytri_, 'L', n, A->values, std::max(n, 1), pivots.data(), room.data(), &info);
-    });
-    if (info != 0) {
-        log::error("A singular matrix of order %d has no inverse.", n);
-        std::fill_n(A->values, size(A), std::nan(""));      // nothing that could be taken for one
-        return info;
-    }
-    for (std::size_t i = 0; i < A->n; ++i)
-        for (std::size_t j = i + 1; j < A->n; ++j) entry(A, j, i) = entry(A, i, j);
-    return 0;
+    const int info = or_end([&] { return invert_symmetric({A->values, int(A->n), int(A->n), int(A->n)}); });
+    if (info != 0) log::error("A singular matrix of order %d has no inverse.", int(A->n));
+    return info;
 }
 
 EXPORT int dmat_sym_eigenvalues(dmat* A, vec* w, dmat* Z)
 {
-    const int n = int(A->m), room = 26 * n, places = 10 * n;
-    int found = 0, info = 0;
-    or_end([&] {
-        std::vector<double> numbers(std::size_t(room) + 1);
-        std::vector<int> support(std::size_t(2) * A->m + 1), integers(std::size_t(places) + 1);
-        call(dsyevr_, 'V', 'A', 'U', n, A->values, int(A->n), 0.0, 0.0, 0, 0, 1e-16, &found, w->v, Z->values, int(Z->n), support.data(),
-             numbers.data(), room, integers.data(), places, &info);
-    });
-    return info;
+    const int n = int(A->m);
+    return or_end([&] { return symmetric_eigenvalues({A->values, n, n, int(A->n)}, w->v, {Z->values, n, n, int(Z->n)}); });
 }
 
 EXPORT void dmat_generalized_eigenvalues(dmat* A, dmat* B, vec* eig_real, vec* eig_imag)

@@ -89,11 +89,7 @@ EXPORT vec* smat_row_inf_norms(smat* A)
 EXPORT double smat_row_sum_norm(smat* A)
 {
     REQUIRE(A->sym == 0);
-    return of_entries(A, [](const auto& matrix) {
-        std::vector<std::decay_t<decltype(*matrix.values)>> sums(matrix.rows.n);
-        matrix.each([&](int i, int, auto value) { sums[i] += value; });
-        return std::accumulate(sums.begin(), sums.end(), 0.0, [](double total, auto sum) { return total + std::abs(sum); });
-    });
+    return of_entries(A, [](const auto& matrix) { return sum_of_row_sums(matrix); });
 }
 
 EXPORT smat_col_index* smat_col_index_new(smat* A)

@@ -63,6 +63,9 @@ smat* new_matrix(const Arranged& rows, const smat& A, unsigned columns, bool tri
 smat* new_copy(const smat& A, bool with_values = true);
 smat* new_transposed(const smat& A);
 
+/// Cuts a square matrix into nb x nb blocks of the given sizes, row after row; NULL for empty ones.
+void split(const smat& A, unsigned nb, const unsigned* sizes, smat** blocks);
+
 /// Room for another number of entries; the first ones are kept.
 void resize(smat* A, unsigned nnz);
 

@@ -69,6 +69,23 @@ smat* new_from_coordinates(unsigned n, unsigned nnz, const unsigned* rows, const
 
 } // namespace
 
+void vx::split(const smat& A, unsigned nb, const unsigned* sizes, smat** blocks)
+{
+    REQUIRE(A.m == A.n);
+    std::vector<int> cuts{0};
+    for (unsigned b = 0; b < nb; ++b) {
+        DEMAND(sizes[b] <= A.m - unsigned(cuts[b]), "the sizes add up to A->m");
+        cuts.push_back(cuts[b] + int(sizes[b]));
+    }
+    DEMAND(unsigned(cuts[nb]) == A.m, "the sizes add up to A->m");
+    const Arranged all = grid(rows_of(A), cuts);
+    for (unsigned I = 0, row = 0; I < nb; ++I)
+        for (unsigned J = 0; J < nb; ++J, row += sizes[I]) {
+            const bool empty = all.start[row] == all.start[row + sizes[I]];
+            blocks[std::size_t(I) * nb + J] = empty ? nullptr : new_matrix(part(all, int(row), int(sizes[I])), A, sizes[J], false);
+        }
+}
+
 extern "C" {
 
 EXPORT void smat_fc_split(smat* A, unsigned k, smat** A11, smat** A12, smat** A21, smat** A22)
@@ -101,21 +118,7 @@ EXPORT void smat_horiz_split(smat* mat, unsigned k, smat** left, smat** right)
 
 EXPORT void smat_split(smat* A, unsigned nb, const unsigned* sizes, smat** blocks)
 {
-    REQUIRE(A->m == A->n);
-    or_end([&] {
-        std::vector<int> cuts{0};
-        for (unsigned b = 0; b < nb; ++b) {
-            DEMAND(sizes[b] <= A->m - unsigned(cuts[b]), "the sizes add up to A->m");
-            cuts.push_back(cuts[b] + int(sizes[b]));
-        }
-        DEMAND(unsigned(cuts[nb]) == A->m, "the sizes add up to A->m");
-        const Arranged all = grid(rows_of(*A), cuts);
-        for (unsigned I = 0, row = 0; I < nb; ++I)
-            for (unsigned J = 0; J < nb; ++J, row += sizes[I]) {
-                const bool empty = all.start[row] == all.start[row + sizes[I]];
-                blocks[I * nb + J] = empty ? nullptr : new_matrix(part(all, int(row), int(sizes[I])), *A, sizes[J], false);
-            }
-    });
+    or_end([&] { split(*A, nb, sizes, blocks); });
 }
 
 EXPORT smat* smat_ident(unsigned n)

@@ -1,0 +1,110 @@
+// Blocks of sparse matrices: constraints, diagonal blocks, grids of sparse blocks and rows of dense ones.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <fstream>
+
+#include "support/near.h"
+#include "support/records.h"
+
+using namespace vx::test;
+
+namespace {
+
+using Entries = decltype(entries(nullptr));
+using Grid = std::unique_ptr<sbmat, Release<sbmat_free>>;
+
+class Blocks : public Log {};
+
+/// Upper triangle, with 4 on the diagonal and 1 beside it.
+Matrix tridiagonal(unsigned n)
+{
+    Indices ia{0}, ja;
+    Values a;
+    for (unsigned i = 0; i < n; ++i) {
+        for (unsigned j = i; j < std::min(i + 2, n); ++j) {
+            ja.push_back(j);
+            a.push_back(i == j ? 4 : 1);
+        }
+        ia.push_back(unsigned(ja.size()));
+    }
+    return matrix(1, n, ia, ja, a);
+}
+
+} // namespace
+
+TEST_F(Blocks, Constraints)
+{
+    const auto saddle = [](double d) { return matrix(0, 4, {0, 2, 4, 6, 8}, {0, 2, 1, 3, 0, 2, 1, 3}, {1, 5, 1, 6, 5, d, 6, d}); };
+    EXPECT_EQ(smat_guess_constraint_size(saddle(1e-8).get()), 2u);
+    EXPECT_EQ(smat_guess_constraint_size(saddle(1.1e-8).get()), 0u);
+    EXPECT_EQ(lines([&] { smat_guess_constraint_size(matrix(0, 1, {0, 1}, {0}, {0}).get()); }), Lines{"Constraint size:  0"});
+
+    const Matrix A = random_matrix(0, 6, 6, 1, true), R(smat_diagonalize_11(A.get(), 2));
+    Entries expected = entries(A.get());
+    std::erase_if(expected, [](const auto& entry) {
+        const auto [i, j] = entry.first;
+        return i != j && i < 4 && j < 4;
+    });
+    EXPECT_EQ(entries(R.get()), expected);
+
+    const std::unique_ptr<bitvec, Release<bitvec_release>> rows(smat_get_precious_rows(saddle(0).get(), 2, 0));
+    EXPECT_EQ(rows->bits[0], 0b1100u);
+    EXPECT_DEATH(smat_get_precious_rows(matrix(0, 2, {0, 1, 1}, {0}, {1}).get(), 1, 0), "A->ja.j. == i");
+}
+
+TEST_F(Blocks, ProfileSuggestsAThreshold)
+{
+    zema_debug_set_level(2);
+    const Matrix equal = matrix(0, 2, {0, 2, 4}, {0, 1, 0, 1}, {2, 1, -1, 3}), none(smat_new_nnz(0, 0, 0, 0));
+    const Lines profile = lines([&] { smat_profile_matrix(equal.get()); });
+    ASSERT_EQ(profile.size(), 4u);
+    EXPECT_EQ(profile[0], "max_diag: 3.000000e+00,  min_diag: 2.000000e+00");
+    EXPECT_EQ(profile[1], "max_mat:  1.000000e+00,  min_mat:  1.000000e+00");
+    EXPECT_NE(profile[2].find("Need 101 buckets"), std::string::npos);
+    EXPECT_NE(lines([&] { smat_profile_matrix(none.get()); })[2].find("Need 1 buckets"), std::string::npos);
+}
+
+TEST_F(Blocks, DiagonalBlocksAreInverted)
+{
+    const Matrix A = tridiagonal(7), D(smat_get_sym_block_diag(A.get()));
+    EXPECT_EQ(D->nnz, A->nnz - 1);                  // without the entry between rows 4 and 5
+    const Matrix inverse(smat_inv_sym_block_diag(D.get())), root(smat_invroot_sym_block_diag(D.get()));
+    EXPECT_EQ(inverse->nnz, 15u + 3);               // full triangles
+    EXPECT_EQ(smat_is_consistent(inverse.get()), 1);
+
+    const Vector x = vector(random_values(7, 1)), Dx(smat_vecmul(nullptr, D.get(), x.get()));
+    expect_near(values(Vector(smat_vecmul(nullptr, inverse.get(), Dx.get()))), values(x));
+    const Vector half(smat_vecmul(nullptr, root.get(), Dx.get()));
+    expect_near(values(Vector(smat_vecmul(nullptr, root.get(), half.get()))), values(x));
+
+    const Matrix large = tridiagonal(40), of_large(smat_inv_sym_block_diag(large.get()));       // one block, larger than 16
+    EXPECT_EQ(of_large->nnz, 820u);
+    const Matrix singular = matrix(1, 3, {0, 2, 3, 4}, {0, 1, 1, 2}, {1, 1, 1, 4});
+    Matrix part;
+    EXPECT_EQ(lines([&] { part.reset(smat_inv_sym_block_diag(singular.get())); }).size(), 1u);
+    EXPECT_TRUE(std::isnan(part->a[0]));
+    EXPECT_EQ(part->a[3], 0.25);
+}
+
+TEST_F(Blocks, GridsOfSparseBlocks)
+{
+    const Matrix A = random_matrix(0, 10, 10, 2, false);
+    Grid S;
+    EXPECT_EQ(lines([&] { S.reset(sbmat_new_blockdim(A.get(), 3)); }), (Lines{"block 0: 3", "block 1: 3", "block 2: 4"}));
+    EXPECT_EQ(entries(Matrix(sbmat_to_smat(S.get())).get()), entries(A.get()));
+    auto expected = entries(A.get());
+    EXPECT_EQ(entries(S->blocks[5])[std::pair(1u, 2u)], expected[std::pair(4u, 8u)]);
+
+    const Indices sizes{1, 2};
+    const Grid diagonal(sbmat_new(matrix(0, 3, {0, 1, 3, 4}, {0, 1, 2, 2}, {-1, 2, -3, 1}).get(), 2, sizes.data()));
+    EXPECT_EQ(diagonal->blocks[1], nullptr);
+    testing::internal::CaptureStdout();
+    sbmat_print_block_norms(diagonal.get());
+    sbmat_print_block_row_sums(diagonal.get());
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), " 1.000000e+00  0.000000e+00 \n 0.000000e+00  4.000000e+00 \n"
+                                                      " 1.000000e+00  0.000000e+00 \n 0.000000e+00  2.000000e+00 \n");
+    EXPECT_DEATH(sbmat_new(A.get(), 2, sizes.data()), "the sizes add up");
+}
