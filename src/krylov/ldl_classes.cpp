@@ -133,6 +133,13 @@ void MultilevelLdl::apply(int level, const vec& x, vec& y)
     });
 }
 
+bool MultilevelLdl::stays(precon& M, int phase)
+{
+    if (phase != 22 && phase != 23) return false;
+    if (auto* const state = static_cast<MultilevelLdl*>(M.M)) state->real_.factor.reset(), state->complex_.factor.reset();
+    return true;
+}
+
 bool MultilevelLdl::has_late_rows() const
 {
     const auto some = [](const auto& factor) { return factor && !factor->levels().empty() && factor->levels()[0].late > 0; };

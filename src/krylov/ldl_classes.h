@@ -30,7 +30,9 @@ public:
 
     bool has_late_rows() const;
     std::size_t bytes() const;
-    void drop_factor() { real_.factor.reset(), complex_.factor.reset(); }
+
+    /// In phases 22 and 23 the object remains, with what it knows of its first level.
+    static bool stays(precon& M, int phase);
 
 private:
     template <class T> struct Part {
@@ -47,17 +49,5 @@ private:
     Part<double> real_;
     Part<Complex> complex_;
 };
-
-/// In phases 22 and 23 the object stays, and what it knows of its first level.
-template <> inline void release<MultilevelLdl>(precon* M, int phase)
-{
-    auto* const state = M ? static_cast<MultilevelLdl*>(M->M) : nullptr;
-    if (phase == 22 || phase == 23) {
-        if (state) state->drop_factor();
-        return;
-    }
-    delete state;
-    std::free(M);
-}
 
 } // namespace vx

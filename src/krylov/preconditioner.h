@@ -20,7 +20,8 @@ namespace vx {
 //     void apply_transposed(const vec& x, vec& y)      optional
 //
 // Also optional: static void created(precon& M) after a new object was made; int set_up_result(), which callers get instead of 1;
-// int order(), when the vectors are shorter than the matrix.
+// int order(), when the vectors are shorter than the matrix; static bool stays(precon& M, int phase), true when the object outlives
+// its release.
 //
 // The templates below make the functions of the C record from it.
 
@@ -198,9 +199,11 @@ template <class State, bool transposed = false> vec* apply(vec* y, precon* M, ve
     });
 }
 
-template <class State> void release(precon* M, int)
+template <class State> void release(precon* M, int phase)
 {
     if (!M) return;
+    if constexpr (requires { State::stays(*M, phase); })
+        if (State::stays(*M, phase)) return;
     delete kept<State>(M);
     std::free(M->prep);
     std::free(M);
