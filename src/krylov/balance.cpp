@@ -16,33 +16,12 @@ namespace vx {
 
 namespace {
 
-/// Scales beyond this have lost their meaning, as in rows without entries.
-constexpr double largest_logarithm = 512 * std::numbers::ln2;
-
 /// Powers of two, which round nothing.
 std::vector<double> factors(const std::vector<double>& logarithms)
 {
     std::vector<double> result(logarithms.size());
     std::ranges::transform(logarithms, result.begin(), [](double x) { return std::exp2(std::round(x / std::numbers::ln2)); });
     return result;
-}
-
-bool usable(const std::vector<double>& logarithms)
-{
-    return std::ranges::all_of(logarithms, [](double x) { return std::abs(x) < largest_logarithm; });
-}
-
-std::vector<int> reverse_cuthill_mckee(const Pattern& graph)
-{
-    std::vector<int> open(graph.n, 1), level_start(graph.n + 1), order(graph.n);
-    const OpenGraph all{graph, open.data()};
-    for (int v = 0, next = 0; v < graph.n; ++v) {
-        if (!open[v]) continue;
-        int root = v;
-        find_far_root(all, root, level_start.data(), order.data() + next);
-        next += reverse_cuthill_mckee(all, root, level_start.data(), order.data() + next);
-    }
-    return order;
 }
 
 /// Minimum degree, which suits networks. Where exact factors would be many times larger than the matrix, as on grids, incomplete ones are
@@ -56,7 +35,9 @@ std::vector<int> find_order(const Pattern& graph)
     Evaluation exact = evaluate(graph, order(graph, {}, {.method = Plan::Method::amd}).perm, 1);
     const double filled = 2 * std::accumulate(exact.shape.count.begin(), exact.shape.count.end(), 0.0);
     if (filled < much_fill * entries || longest > long_row * entries / std::max(graph.n, 1)) return std::move(exact.perm);
-    return reverse_cuthill_mckee(graph);
+    std::vector<int> order(graph.n), open(graph.n), level_start(graph.n + 1);
+    reverse_cuthill_mckee(graph, order.data(), open.data(), level_start.data());
+    return order;
 }
 
 template <class T> void scatter(std::span<const T> x, const std::vector<int>& position, const std::vector<double>& scale, std::span<T> z)
@@ -75,10 +56,10 @@ template <class T> Balance::Balance(const Entries<T>& A, Order wanted)
 {
     const int n = A.rows.n;
     const MatrixType type = is_complex_value<T> ? MatrixType::complex_general : MatrixType::real_general;
-    const Matching matching = find_diagonal(log_magnitudes({type, A.rows, reinterpret_cast<const double*>(A.values)}, n, 1));
-    const bool scaled = usable(matching.row_log) && usable(matching.column_log);
-    row_.scale = scaled ? factors(matching.row_log) : std::vector<double>(n, 1.0);
-    column_.scale = scaled ? factors(matching.column_log) : std::vector<double>(n, 1.0);
+    Matching matching = find_diagonal(log_magnitudes({type, A.rows, reinterpret_cast<const double*>(A.values)}, n, 1));
+    keep_usable(matching);
+    row_.scale = factors(matching.row_log);
+    column_.scale = factors(matching.column_log);
 
     std::vector<int> column(n);                         // by position
     std::iota(column.begin(), column.end(), 0);

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "base/timer.h"
+#include "krylov/ldl_report.h"
 
 namespace vx {
 
@@ -146,8 +147,6 @@ void CroutFactor::solve(std::span<double> x) const
 
 namespace {
 
-constexpr const char* style_names[] = {"diag-based", "inverse-based", "infinity-norm-based"};
-
 double percent(double part, double whole) { return 100 * part / std::max(whole, 1.0); }
 
 void report(const CroutFactor& f, std::size_t entries, double seconds)
@@ -175,7 +174,7 @@ BalancedCrout::BalancedCrout(precon& M, const smat& A) : work_(A.n)
     if (M.iparam[1] != 1) throw Failure(ErrorClass::input, 0, "Max fill strategy " + std::to_string(M.iparam[1]) + " unknown.");
     if (style > 2) throw Failure(ErrorClass::input, 0, "Unknown dropping style.");
     if (style == 1) log::error("Unknown dropping style.");          // there is no such rule; the first one serves
-    log::status("Setting up ILUC (%s dropping, %.2e, %.1f, %.1e) ...", style_names[style], M.rparam[0], M.rparam[1], M.rparam[2]);
+    log::status("Setting up ILUC (%s dropping, %.2e, %.1f, %.1e) ...", drop_styles[style], M.rparam[0], M.rparam[1], M.rparam[2]);
     log::status(" - max. # levels:      %d", M.iparam[5]);
 
     const Entries<double> entries = vx::entries<double>(A);

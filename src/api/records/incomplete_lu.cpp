@@ -6,12 +6,13 @@
 #include <utility>
 
 #include "api/export.h"
+#include "krylov/ldl_report.h"
 #include "krylov/threshold.h"
 
 using namespace vx;
 
 #pragma GCC visibility push(default)
-extern "C" const char* const zema_drop_style_names[3] = {"diag-based", "inverse-based", "infinity-norm-based"};
+extern "C" const char* const zema_drop_style_names[3] = {drop_styles[0], drop_styles[1], drop_styles[2]};
 #pragma GCC visibility pop
 
 extern "C" {

@@ -9,11 +9,13 @@
 
 #include "api/export.h"
 #include "api/numbering.h"
+#include "api/services/succeeds.h"
 #include "factor/factor.h"
 #include "symbolic/structure.h"
 #include "vextral_services.h"
 
 using vx::from_0;
+using vx::succeeds;
 
 namespace {
 
@@ -50,15 +52,6 @@ UpdateSize update_size(const vx::Analysis& a, int target, const vx::Source& sour
     const auto place = [&](int row) { return std::lower_bound(to.begin(), to.end(), row) - to.begin(); };
     const bool spread = rows <= place(from.back()) - place(from[source.first]);
     return {block, block + (spread ? source.count * rows : 0)};
-}
-
-/// Without memory the results stay what they were set to before.
-template <class Work> void in_memory(Work&& work)
-{
-    try {
-        work();
-    } catch (const std::bad_alloc&) {
-    }
 }
 
 } // namespace
@@ -98,7 +91,7 @@ EXPORT void fndspa_vextral_(const int* parent, const int* colcount, std::int64_t
                             int* maxsnd, const int* n, const int* ntrail)
 {
     *nsuper = 0;
-    in_memory([&] {
+    succeeds([&] {
         vx::Analysis a;
         a.n = *n;
         a.plan.widest_supernode = *maxsup;
@@ -146,7 +139,7 @@ EXPORT void sched_vextral_(const int* nsuper, const int* suptree, int* pnlsch, i
 EXPORT void fnpmod_vextral_(const int* nsuper, const int* xsuper, const int*, const int* snode, const std::int64_t* xlindx,
                             const int* lindx, int* nmod)
 {
-    in_memory([&] {
+    succeeds([&] {
         const vx::Analysis a = structure_of(xsuper[*nsuper] - 1, *nsuper, xsuper, snode, xlindx, lindx);
         for (int s = 0; s < *nsuper; ++s) nmod[s] = int(a.sources_of(s).size());
     });
@@ -156,7 +149,7 @@ EXPORT void fntz_vextral_(const int* nsuper, const int* xsuper, const int* snode
                           int* tmpsiz)
 {
     *tmpsiz = 0;
-    in_memory([&] {
+    succeeds([&] {
         const vx::Analysis a = structure_of(xsuper[*nsuper] - 1, *nsuper, xsuper, snode, xlindx, lindx);
         for_each_update(a, [&](int, const vx::Source& source, int rows) {
             *tmpsiz = std::max(*tmpsiz, rows * source.count - (source.count - 1) * source.count / 2);
@@ -171,7 +164,7 @@ EXPORT void flops_vextral_(const int* nsuper, const int* n, const void*, int* mx
 {
     *mxupd = *tmpsiz = 0;
     *gflop = 0;
-    in_memory([&] {
+    succeeds([&] {
         vx::Analysis a = structure_of(*n, *nsuper, xsuper, snode, xlindx, lindx);
         a.plan.schur = *nschur;
         const bool complex = std::abs(*ktype) > 2 && *ktype != 11;

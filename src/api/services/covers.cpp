@@ -6,7 +6,10 @@
 #include <vector>
 
 #include "api/export.h"
+#include "api/services/succeeds.h"
 #include "vextral_services.h"
+
+using vx::succeeds;
 
 namespace {
 
@@ -30,26 +33,18 @@ void walk(const int* bxadj, const int* badjncy, int root, const int* mate, int* 
     }
 }
 
-template <class Work> void in_memory(Work&& work)
-{
-    try {
-        work();
-    } catch (const std::bad_alloc&) {
-    }
-}
-
 } // namespace
 
 extern "C" {
 
 EXPORT void METIS41PARALLELVEXTRAL_MinCover_ColDFS(const int* bxadj, const int* badjncy, int root, const int* mate, int* classes, int code)
 {
-    in_memory([&] { walk(bxadj, badjncy, root, mate, classes, code == 0, row_from_rows, column_from_rows); });
+    succeeds([&] { walk(bxadj, badjncy, root, mate, classes, code == 0, row_from_rows, column_from_rows); });
 }
 
 EXPORT void METIS41PARALLELVEXTRAL_MinCover_RowDFS(const int* bxadj, const int* badjncy, int root, const int* mate, int* classes, int code)
 {
-    in_memory([&] { walk(bxadj, badjncy, root, mate, classes, code == 0, column_from_columns, row_from_columns); });
+    succeeds([&] { walk(bxadj, badjncy, root, mate, classes, code == 0, column_from_columns, row_from_columns); });
 }
 
 EXPORT int METIS41PARALLELVEXTRAL_MinCover_Augment(const int* bxadj, const int* badjncy, int start, int* mate, int* flag, int* level, int maxlevel)
@@ -70,7 +65,7 @@ EXPORT int METIS41PARALLELVEXTRAL_MinCover_Augment(const int* bxadj, const int* 
 EXPORT void METIS41PARALLELVEXTRAL_MinCover_Decompose(const int* bxadj, const int* badjncy, int a, int b, const int* mate, int* cover, int* csize)
 {
     *csize = 0;
-    in_memory([&] {
+    succeeds([&] {
         std::vector<int> classes(b, column_alone);
         std::fill_n(classes.begin(), a, row_alone);
         for (int v = 0; v < a; ++v)
@@ -88,7 +83,7 @@ EXPORT void METIS41PARALLELVEXTRAL_MinCover_Decompose(const int* bxadj, const in
 EXPORT void METIS41PARALLELVEXTRAL_MinCover(const int* bxadj, const int* badjncy, int a, int b, int* cover, int* csize)
 {
     *csize = 0;
-    in_memory([&] {
+    succeeds([&] {
         std::vector<int> mate(b, -1), flag(b), level(b), queue, ends;
         for (int v = 0; v < a; ++v)
             for (int k = bxadj[v]; k < bxadj[v + 1] && mate[v] == -1; ++k)
@@ -145,7 +140,7 @@ EXPORT void ikeysort_vextral(int n, pnd_keyval* records, int) { METIS41PARALLELV
 
 EXPORT void METIS41PARALLELVEXTRAL_BucketSortKeysInc(int n, int max, const int* keys, const int* tperm, int* perm)
 {
-    in_memory([&] {
+    succeeds([&] {
         std::vector<int> next(max + 2);
         for (int i = 0; i < n; ++i) ++next[keys[i] + 1];
         for (int k = 0; k < max; ++k) next[k + 1] += next[k];

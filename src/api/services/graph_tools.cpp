@@ -6,21 +6,15 @@
 
 #include "api/export.h"
 #include "api/numbering.h"
+#include "api/services/succeeds.h"
 #include "sparse/adjacency.h"
 #include "symbolic/elimination_tree.h"
 #include "vextral_services.h"
 
 using vx::from_0;
+using vx::succeeds;
 
 namespace {
-
-template <class Work> void in_memory(Work&& work)
-{
-    try {
-        work();
-    } catch (...) {
-    }
-}
 
 /// Hands out a graph; without memory or when it is too large, xadj begins with 0.
 template <class Make> void write_graph(int* xadj, int* adjncy, Make&& make)
@@ -189,7 +183,7 @@ EXPORT void son_vextral_(const int* n, const int* parent, int* first, int* sons,
 EXPORT void etrotn_vextral_(const int* n, const int* xadj, const int* adjncy, int* perm, int* invp, const int*, const int* root, int*,
                             int* new_order)
 {
-    in_memory([&] {
+    succeeds([&] {
         std::vector<char> seen(*n), reached(*n);
         std::vector<int> stack{*root};
         seen[*root - 1] = true;
@@ -214,7 +208,7 @@ EXPORT void etrotn_vextral_(const int* n, const int* xadj, const int* adjncy, in
 
 EXPORT void METIS41VEXTRAL_MakeSymmetric(int n, const int* xadj, const int* adjncy, int* sym_xadj, int* sym_adjncy)
 {
-    in_memory([&] {
+    succeeds([&] {
         const vx::Pattern graph = vx::adjacency({n, xadj, adjncy, 0});
         std::ranges::copy(graph.start, sym_xadj);
         std::ranges::copy(graph.index, sym_adjncy);
@@ -237,7 +231,7 @@ EXPORT void Change2FNumberingOrder_vextral(const int* n, int* xadj, int* adjncy,
 EXPORT void METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSep(const int* n, int* xadj, int* adjncy, const int* isep, int* perm, int* iperm)
 {
     std::vector<char> marked;
-    in_memory([&] {
+    succeeds([&] {
         marked.resize(*n);
         for (int i = 0; i < *n; ++i) marked[i] = isep[perm[i]] == -1;
     });

@@ -13,6 +13,7 @@
 #include <metis.h>
 
 #include "api/export.h"
+#include "api/services/succeeds.h"
 #include "base/error.h"
 #include "base/threads.h"
 #include "order/decomposition.h"
@@ -24,21 +25,12 @@
 #include "vextral_services.h"
 
 using vx::Ordering, vx::Pattern, vx::Plan, vx::Range, vx::Rows;
+using vx::succeeds;
 
 namespace {
 
 enum Option { use = 0, flags = 5 };                         // of METIS 4
 constexpr int by_component = 2;                             // flag
-
-template <class Work> bool succeeds(Work&& work) noexcept
-{
-    try {
-        work();
-        return true;
-    } catch (...) {
-        return false;
-    }
-}
 
 Pattern checked(const Rows& rows)
 {

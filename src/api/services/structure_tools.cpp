@@ -8,11 +8,13 @@
 
 #include "api/export.h"
 #include "api/numbering.h"
+#include "api/services/succeeds.h"
 #include "sparse/arrange.h"
 #include "symbolic/structure.h"
 #include "vextral_services.h"
 
 using vx::from_0;
+using vx::succeeds;
 
 namespace {
 
@@ -77,16 +79,6 @@ template <class Produce> int fill_slots(int slots, int* xup, int* up, int* uplen
     return xup[slots] - 1;
 }
 
-template <class Work> bool in_memory(Work&& work)
-{
-    try {
-        work();
-        return true;
-    } catch (const std::bad_alloc&) {
-        return false;
-    }
-}
-
 } // namespace
 
 extern "C" {
@@ -140,7 +132,7 @@ EXPORT void symfct_vextral_(const int* n, const int*, const int*, const int* xad
         *iflag = -2;
         return;
     }
-    const bool done = in_memory([&] {
+    const bool done = succeeds([&] {
         vx::Pattern graph{*n, from_0<int>(xadj, *n + 1), {}};
         graph.index.assign(adjncy, adjncy + graph.start.back());
         for (int& v : graph.index) --v;
@@ -179,7 +171,7 @@ EXPORT void reorder3_vextral_(const int* nsuper, const int*, const int*, const s
     *error = 0;
     *maxblk = -1;
     *lenmod = *nsepbk = 1;
-    const bool done = in_memory([&] {
+    const bool done = succeeds([&] {
         if (*ndom <= 1 || *ipsch1 == 0) {                                       // a list of targets for each supernode
             xnmod[0] = 1;
             for (int s = 1; s <= *nsuper; ++s) xnmod[s] = s == 1 ? 1 : xnmod[s - 1] + nmod[s - 1];
@@ -224,7 +216,7 @@ EXPORT void invs_perm_mod_vextral_(const int* n, const int* ia, const int* ja, c
                                    int* luperm, int*, int*, int*, int*, int*, int*, int* map1, std::int64_t* map2, int* map5,
                                    const int* iscale)
 {
-    in_memory([&] {
+    succeeds([&] {
         std::vector<int> snode(*n);
         for (int s = 1, j = 1; j <= *n; snode[j++ - 1] = s)
             while (j >= xsuper[s]) ++s;
@@ -257,7 +249,7 @@ EXPORT void inv_perm_mod_mod_vextral_(const int* n, const int* ia, const int* ja
                                       const int* mc64perm, int*, int* map1, std::int64_t* map2, int* map3, std::int64_t* map4,
                                       int* map5, int* w2, int* w, const int* iscale)
 {
-    in_memory([&] {
+    succeeds([&] {
         std::vector<int> snode(*n), position(*n), input_row(*n);            // by row of the matrix, by row of the factor
         for (int s = 1, j = 1; j <= *n; snode[j++ - 1] = s)
             while (s < *nsuper && j >= xsuper[s]) ++s;
@@ -306,7 +298,7 @@ EXPORT void compressstructuresiaja_(int* comi, const int* nblk, const int* ndens
     }
     if (b < 2) return;
     const int blocks = inner / b;
-    if (!in_memory([&] {
+    if (!succeeds([&] {
             const std::vector<int> start(ia, ia + blocks * b + 1);
             ia[0] = 1;
             for (int k = 0; k < blocks; ++k) {
@@ -335,7 +327,7 @@ EXPORT void expandstructuresiajadensecolumns_(const int* n, const int* ndense, i
 EXPORT void expandstructuresiajablocks_(int* order, const int* nblk, int* ia, int* ja, int* error)
 {
     const int b = *nblk, blocks = b > 0 ? *order / b : 0;
-    if (!in_memory([&] {
+    if (!succeeds([&] {
             const std::vector<int> start(ia, ia + blocks + 1), block(ja, ja + start.back() - 1);
             int next = 1;
             for (int row = 0; row < blocks * b; ++row) {

@@ -1,0 +1,16 @@
+#pragma once
+
+namespace vx {
+
+/// Runs work for functions that have no way to report a failure, or one of their own: nothing may be thrown at their callers.
+template <class Work> bool succeeds(Work&& work) noexcept
+{
+    try {
+        work();
+        return true;
+    } catch (...) {
+        return false;
+    }
+}
+
+} // namespace vx
