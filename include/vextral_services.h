@@ -200,17 +200,17 @@ void c_scat_cmplx_(const int *nnz, const int *map, const double *src, double *ds
 
 /* Replace the factor by the entries of the inverse at the same places and the values of the caller's matrix ia, ja, a by those
  * of its inverse. perm(k): the equation at position k. */
-#define VEXTRAL_INVERT_LDL(name)                                                                                                \
-    void name(const int *ia, const int *ja, double *a, const int *nsuper, const int *threads, const int *n, const int64_t *nnz1, \
+#define VEXTRAL_INVERT_LDL(name, I)                                                                                             \
+    void name(I *ia, I *ja, double *a, const int *nsuper, const int *threads, const int *n, const int64_t *nnz1,                \
               const int64_t *nnz2, const int64_t *xlindx, const int *lindx, const int64_t *xlnz, double *lnz, const int *pivot, \
               double *w1, const int *w2, const int *w3, const int *xsuper, int *error, const int *w4, const int64_t *w5,        \
               const int *w6, const int *iscale, const double *scale, const int *ipivot, const int *w7, const int *perm,         \
               const int *w8, const int *w9, const int *w10, const int *w11, const int *w12)
-VEXTRAL_INVERT_LDL(blkldl_inverse_com_);        /* symmetric; ipivot not 0: 2x2 pivots; iscale > 0: row and column i were scaled */
-VEXTRAL_INVERT_LDL(c_blkldl_inverse_com_);      /* by scale(i) */
+VEXTRAL_INVERT_LDL(blkldl_inverse_com_, const int);        /* symmetric; ipivot not 0: 2x2 pivots; iscale > 0: row and column i were scaled */
+VEXTRAL_INVERT_LDL(c_blkldl_inverse_com_, const int);      /* by scale(i) */
 /* In these w11 says what becomes of the factor, 0 overwritten, 1 and 2 kept, and w12 = 1 widens ia, ja, a to both triangles. */
-VEXTRAL_INVERT_LDL(blkldl_inverse_);
-VEXTRAL_INVERT_LDL(c_blkldl_inverse_);
+VEXTRAL_INVERT_LDL(blkldl_inverse_, int);
+VEXTRAL_INVERT_LDL(c_blkldl_inverse_, int);
 #undef VEXTRAL_INVERT_LDL
 
 /* Unsymmetric; colpiv: interchanges of columns. imatch > 0: column j got row matching(j) as its own. iscale > 0: column i was

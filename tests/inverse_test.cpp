@@ -365,6 +365,30 @@ TEST(PlainFactor, SymmetricIsInverted)
     expect_near(lnz, {19 / 64., -3 / 32., 3 / 16., -1 / 8., -1 / 8., 1 / 4.});
 }
 
+/// The same factor when the program wants it again, and the whole inverse.
+TEST(PlainFactor, StaysWhenItIsWantedAgain)
+{
+    const int nsuper = 2, threads = 1, n = 3, no = 0, yes = 1;
+    const Indices xsuper = {1, 2, 4}, lindx = {1, 2, 2, 3}, pivot = {1, 1, 2}, perm = {1, 2, 3};
+    const std::vector<int64_t> xlindx = {1, 3, 5}, xlnz = {1, 3, 5, 7};
+    const Values factor = {4, 0.5, 8, 0.5, 0, 4};
+    for (const int mode : {0, 1, 2, 3}) {
+        SCOPED_TRACE(mode);
+        Indices ia = {1, 3, 5, 6}, ja = {1, 2, 2, 3, 3, 0, 0};
+        Values a = {4, 2, 9, 4, 6, 0, 0}, lnz = factor;
+        int error = -9;
+        blkldl_inverse_(ia.data(), ja.data(), a.data(), &nsuper, &threads, &n, nullptr, nullptr, xlindx.data(), lindx.data(), xlnz.data(),
+                        lnz.data(), pivot.data(), nullptr, nullptr, nullptr, xsuper.data(), &error, nullptr, nullptr, nullptr, &no, nullptr,
+                        &no, nullptr, perm.data(), nullptr, nullptr, nullptr, &mode, &yes);
+        EXPECT_EQ(error, 0);
+        EXPECT_EQ(lnz == factor, mode != 0);
+        EXPECT_EQ(ia, (Indices{1, 3, 6, 8}));
+        EXPECT_EQ(ja, (Indices{1, 2, 1, 2, 3, 2, 3}));
+        if (mode == 3) expect_near(a, {4, 2, 2, 9, 4, 4, 6});       // there is no such mode
+        else expect_near(a, {19 / 64., -3 / 32., -3 / 32., 3 / 16., -1 / 8., -1 / 8., 1 / 4.});
+    }
+}
+
 /// [4 1; 2 3] = [1 0; 0.5 1] · [4 1; 0 2.5] in one supernode, as a general matrix with scaled columns and as a structural one.
 TEST(PlainFactor, UnsymmetricIsInverted)
 {

@@ -57,19 +57,6 @@ std::shared_ptr<const NumberedStructure> numbered(const Analysis& a)
     return result;
 }
 
-/// A factor in files may not come back from there. Returns the error word.
-template <class Work> int guarded(Work&& work) noexcept
-{
-    try {
-        work();
-        return 0;
-    } catch (const Failure& failure) {
-        return int(failure.kind);
-    } catch (const std::bad_alloc&) {
-        return int(ErrorClass::memory);
-    }
-}
-
 } // namespace
 
 } // namespace vx
@@ -81,7 +68,7 @@ extern "C" {
 EXPORT void vextral_get_schur(const void* pt, const int*, const int* mnum, const int*, void* s, int* is, int* js)
 {
     const Stored from = stored(pt, *mnum);
-    if (from.factor) guarded([&] { copy_schur(*from.analysis, *from.factor, is, js, s); });
+    if (from.factor) error_word(ErrorClass::memory, [&] { copy_schur(*from.analysis, *from.factor, is, js, s); });
 }
 
 EXPORT void vextral_add_schur(const int* i1, const int* j1, const int* i2, const int* j2, const void* alpha, const void* beta,
@@ -91,7 +78,7 @@ EXPORT void vextral_add_schur(const int* i1, const int* j1, const int* i2, const
     const SchurWindow window{*i1 - 1, *i2 - 1, *j1 - 1, *j2 - 1, m, *ldm, alpha, beta};
     *error = int(ErrorClass::input);
     if (!from.factor) return;
-    const int failure = guarded([&] { *error = add_or_explain(*from.analysis, *from.factor, window); });
+    const int failure = error_word(ErrorClass::memory, [&] { *error = add_or_explain(*from.analysis, *from.factor, window); });
     if (failure != 0) *error = failure;
 }
 
@@ -101,7 +88,7 @@ EXPORT void vextral_get_factor_csc(const void* pt, void* l, int* start, int* row
     const Stored from = stored(pt, mnum);
     if (!from.factor || !fits(*from.analysis)) return;
     const Analysis& a = *from.analysis;
-    const int failure = guarded([&] {
+    const int failure = error_word(ErrorClass::memory, [&] {
         if (is_complex(from.factor->type)) split_factor(from, start, row, static_cast<Complex*>(l), static_cast<Complex*>(d));
         else split_factor(from, start, row, static_cast<double*>(l), static_cast<double*>(d));
     });
@@ -118,7 +105,7 @@ EXPORT void vextral_get_inverse_factor_csc(const void* pt, double* values, int* 
 {
     const Stored from = stored(pt, mnum);
     if (!from.factor || is_complex(from.factor->type) || !fits(*from.analysis)) return;
-    if (guarded([&] { copy_columns(*from.analysis, *from.factor, 0, start, row, values); }) != 0) return;
+    if (error_word(ErrorClass::memory, [&] { copy_columns(*from.analysis, *from.factor, 0, start, row, values); }) != 0) return;
     write_from_1(from.analysis->perm, perm);
 }
 

@@ -47,6 +47,19 @@ struct OutOfMemory : std::bad_alloc {
     std::size_t bytes;
 };
 
+/// Runs work; returns 0 or what a failure tells callers, without_memory when that was lacking.
+template <class Work> int error_word(ErrorClass without_memory, Work&& work) noexcept
+{
+    try {
+        work();
+        return 0;
+    } catch (const Failure& failure) {
+        return int(failure.kind);
+    } catch (const std::bad_alloc&) {
+        return int(without_memory);
+    }
+}
+
 /// Runs work and names the area when its memory does not suffice.
 template <class Work> decltype(auto) allocating(Area area, Work&& work)
 {

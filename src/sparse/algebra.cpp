@@ -79,17 +79,17 @@ template <class T> Sparse<T> gathered(Arranged arranged, const Entries<T>& from,
     return result;
 }
 
-/// The entries that keep(i, j) chooses, shifted up and to the left.
-template <class T, class Keep> Sparse<T> chosen(const Entries<T>& A, int r0, int r1, int c0, int c1, bool triangle, Keep&& keep)
+/// The entries that keep(i, j) chooses.
+template <class T, class Keep> Sparse<T> chosen(const Entries<T>& A, bool triangle, Keep&& keep)
 {
     Sparse<T> result;
-    result.columns = c1 - c0;
+    result.columns = A.columns;
     result.triangle = triangle;
-    for (int i = r0; i < r1; ++i) {
+    for (int i = 0; i < A.rows.n; ++i) {
         for (int k = A.rows.first(i); k < A.rows.end(i); ++k) {
             const int j = A.rows.index[k];
-            if (j < c0 || j >= c1 || !keep(i, j)) continue;
-            result.column.push_back(j - c0);
+            if (!keep(i, j)) continue;
+            result.column.push_back(j);
             if (A.values) result.value.push_back(A.values[k]);
         }
         end_row(result);
@@ -151,7 +151,7 @@ template <class T> void multiply_transposed(const Entries<T>& A, std::span<const
 
 template <class T> Sparse<T> copy(const Entries<T>& A)
 {
-    return chosen(A, 0, A.rows.n, 0, A.columns, A.triangle, [](int, int) { return true; });
+    return chosen(A, A.triangle, [](int, int) { return true; });
 }
 
 template <class T> Sparse<T> transposed(const Entries<T>& A)
@@ -168,7 +168,7 @@ template <class T> Sparse<T> whole(const Entries<T>& A)
 
 template <class T> Sparse<T> upper(const Entries<T>& A)
 {
-    return chosen(A, 0, A.rows.n, 0, A.columns, true, [](int i, int j) { return j >= i; });
+    return chosen(A, true, [](int i, int j) { return j >= i; });
 }
 
 template <class T> Sparse<T> with_diagonal(const Entries<T>& A)
@@ -179,11 +179,6 @@ template <class T> Sparse<T> with_diagonal(const Entries<T>& A)
 template <class T> Sparse<T> permuted(const Entries<T>& A, std::span<const int> to)
 {
     return gathered(permute(A.rows, to, A.triangle), A, A.columns, A.triangle);
-}
-
-template <class T> Sparse<T> window(const Entries<T>& A, int r0, int r1, int c0, int c1)
-{
-    return chosen(A, r0, r1, c0, c1, false, [](int, int) { return true; });
 }
 
 template <class T> Sparse<T> product(const Entries<T>& A, const Entries<T>& B)
@@ -308,7 +303,6 @@ Sparse<Complex> complex_form(const Entries<double>& A)
     template Sparse<T> upper(const Entries<T>&);                                                                               \
     template Sparse<T> with_diagonal(const Entries<T>&);                                                                       \
     template Sparse<T> permuted(const Entries<T>&, std::span<const int>);                                                      \
-    template Sparse<T> window(const Entries<T>&, int, int, int, int);                                                          \
     template Sparse<T> product(const Entries<T>&, const Entries<T>&);                                                          \
     template Sparse<T> sum(const Entries<T>&, double, const Entries<T>&, double);                                              \
     template Sparse<T> condensed(const Entries<T>&, int);                                                                      \

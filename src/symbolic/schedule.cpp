@@ -5,8 +5,6 @@
 
 namespace vx {
 
-Schedule cut(const Analysis& a, double share) { return cut(a.parent, a.work, share); }
-
 namespace {
 
 /// Subtrees with little work each, so many that no bundle has more than `most`, the largest bundle first. Marks what is in them.

@@ -21,11 +21,9 @@ struct Schedule {
     std::span<const int> supernodes(int item) const { return {order.data() + first[item], std::size_t(first[item + 1] - first[item])}; }
 };
 
-/// share: the largest part of the whole work that one of the first items may have. There are at most about 2/share of them.
-Schedule cut(const Analysis& analysis, double share);
-
-/// The same for any measure of the work in each supernode. Those above the subtrees that can only follow each other make one item up
-/// to `chain` work together: a change of threads takes longer than a small supernode.
+/// work: any measure of it, by supernode. share: the largest part of the whole that one of the first items may have. There are at most
+/// about 2/share of them. Supernodes above the subtrees that can only follow each other make one item up to `chain` work together: a
+/// change of threads takes longer than a small supernode.
 Schedule cut(const std::vector<int>& parent, const std::vector<double>& work, double share, double chain = 0);
 
 /// The same items in another order: those of the first part of the tree, of the second one, ..., then what stands above the parts. Each

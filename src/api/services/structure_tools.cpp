@@ -37,6 +37,15 @@ struct Structure {
     }
 };
 
+/// The supernode of each column.
+std::vector<int> supernodes(int n, const int* xsuper)
+{
+    std::vector<int> result(n);
+    for (int s = 1, j = 1; j <= n; result[j++ - 1] = s)
+        while (j >= xsuper[s]) ++s;
+    return result;
+}
+
 /// Rows with ascending columns of items that were made one by one.
 class Items {
 public:
@@ -217,9 +226,7 @@ EXPORT void invs_perm_mod_vextral_(const int* n, const int* ia, const int* ja, c
                                    const int* iscale)
 {
     succeeds([&] {
-        std::vector<int> snode(*n);
-        for (int s = 1, j = 1; j <= *n; snode[j++ - 1] = s)
-            while (j >= xsuper[s]) ++s;
+        const std::vector<int> snode = supernodes(*n, xsuper);
         const Structure a{xsuper, snode.data(), xlindx, lindx};
         Items items;
         std::vector<char> turned(ia[*n] - 1);
@@ -243,16 +250,15 @@ EXPORT void invs_perm_mod_vextral_(const int* n, const int* ia, const int* ja, c
     });
 }
 
-EXPORT void inv_perm_mod_mod_vextral_(const int* n, const int* ia, const int* ja, const int* perm, const int* invp, const int* nsuper,
+EXPORT void inv_perm_mod_mod_vextral_(const int* n, const int* ia, const int* ja, const int* perm, const int* invp, const int*,
                                       const int* xsuper, const std::int64_t* xlindx, const int* lindx, const std::int64_t* xlnz,
                                       const std::int64_t* xunz, int* luperm, int*, int*, int*, int*, const int* ktype,
                                       const int* mc64perm, int*, int* map1, std::int64_t* map2, int* map3, std::int64_t* map4,
                                       int* map5, int* w2, int* w, const int* iscale)
 {
     succeeds([&] {
-        std::vector<int> snode(*n), position(*n), input_row(*n);            // by row of the matrix, by row of the factor
-        for (int s = 1, j = 1; j <= *n; snode[j++ - 1] = s)
-            while (s < *nsuper && j >= xsuper[s]) ++s;
+        const std::vector<int> snode = supernodes(*n, xsuper);
+        std::vector<int> position(*n), input_row(*n);                       // by row of the matrix, by row of the factor
         for (int k = 1; k <= *n; ++k) {
             input_row[k - 1] = *ktype >= 11 ? mc64perm[perm[k - 1] - 1] : perm[k - 1];
             position[input_row[k - 1] - 1] = k;
