@@ -11,7 +11,7 @@ namespace {
 
 using Dense = std::vector<std::vector<char>>;
 
-/// Without values: the functions look at patterns alone.
+/// The values are 0: the functions look at patterns alone.
 Matrix structure(const Dense& pattern, unsigned type)
 {
     const unsigned n = unsigned(pattern.size());
@@ -21,7 +21,7 @@ Matrix structure(const Dense& pattern, unsigned type)
             if (pattern[i][j]) ja.push_back(j);
         ia.push_back(unsigned(ja.size()));
     }
-    return matrix(type, n, ia, ja, Values(ja.size()));
+    return matrix(type, n, ia, ja, Values(ja.size() * (1 + type / 2)));
 }
 
 Dense dense(const smat* A)

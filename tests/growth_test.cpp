@@ -115,7 +115,7 @@ template <class T> void expect_solution(unsigned strategy)
             at(e, j) = at(l, j) * f + at(m, j) * g;
         }
         at(c, k) = d;
-        at(l, k + 1) = width == 2 ? T(0) : at(l, k + 1);
+        if (width == 2) at(l, k + 1) = T(0);
         T x[2];
         double* const multiplier[] = {reinterpret_cast<double*>(x), reinterpret_cast<double*>(x + 1)};
         double step[2] = {-1, -1};
