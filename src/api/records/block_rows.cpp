@@ -106,7 +106,7 @@ INLINE void add_block_product(unsigned size, const double* a, bool transposed, c
 {
     for (unsigned r = 0; r < size; ++r) {
         double sum = 0;
-        for (unsigned c = 0; c < size; ++c) sum = std::fma(transposed ? a[std::size_t(c) * size + r] : a[std::size_t(r) * size + c], x[c], sum);
+        for (std::size_t c = 0; c < size; ++c) sum = std::fma(transposed ? a[c * size + r] : a[r * std::size_t(size) + c], x[c], sum);
         to[r] = std::fma(alpha, sum, to[r]);
     }
 }
@@ -360,7 +360,8 @@ EXPORT void bmat_print(bmat* B)
     for (unsigned k = 0; k < B->ia[B->m]; ++k) std::printf("%d ", B->ja[k]);
     std::printf("\n");
     for (unsigned I = 0; I < B->m; ++I) {
-        for (std::size_t k = B->ia[I] * std::size_t(B->bn2); B->a && k < B->ia[I + 1] * std::size_t(B->bn2); ++k) std::printf("%8.2f ", B->a[k]);
+        const std::size_t end = std::size_t(B->ia[I + 1]) * B->bn2;
+        for (std::size_t k = std::size_t(B->ia[I]) * B->bn2; B->a && k < end; ++k) std::printf("%8.2f ", B->a[k]);
         std::printf("+++\n");
     }
     std::printf("---\n");
