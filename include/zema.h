@@ -577,19 +577,23 @@ void smat_damped_jacobi(smat *A, vec *x, vec *b, double omega);     /* one step 
 
 /* ---- From one form of storage to another --------------------------------------------------------------------------------- */
 
+/* Both triangles of a symmetric matrix. map tells for each entry from which stored one it came; room for 2 nnz, or NULL. */
 void smat_to_full_structure(smat *A, unsigned with_values, unsigned *map);
 smat *smat_copy_full_structure(smat *A, unsigned with_values, unsigned *map);
+/* The pattern of A + A'. A->a is left as it was and fits no longer: for copies of the structure. */
 void smat_symmetrize_structure(smat *A);
-void smat_to_symmetric_structure(smat *A);
+void smat_to_symmetric_structure(smat *A);                 /* keeps the upper triangle, in place */
+/* The pattern of the strict lower triangle, with A->sym set all the same. Each row of A needs its diagonal entry. */
 smat *smat_sym_trans_pta(smat *A, unsigned *map);
-smat *smat_copy_abs(smat *A);
+smat *smat_copy_abs(smat *A);                              /* this and the next two leave out zeros */
 smat *smat_copy_log(smat *A);
 smat *smat_copy_log_to_full(smat *A);
 void smat_column_sort(smat *A);
-void smat_eliminate_double_entries(smat *A);
+void smat_eliminate_double_entries(smat *A);               /* adds them up */
 
 /* ---- Permuting, missing diagonals ---------------------------------------------------------------------------------------- */
 
+/* Row or column i moves to p[i]. */
 void smat_permute_columns(smat *A, perm *col_perm);
 smat *smat_copy_permute_rows(smat *src, perm *row_perm);
 smat *smat_copy_permute(smat *src, perm *p);
@@ -600,37 +604,43 @@ unsigned smat_get_num_diag_dominant_cols(smat *A);
 
 /* ---- Dropping small entries ---------------------------------------------------------------------------------------------- */
 
+/* Drops entries with |a(i,j)|^2 < t |a(i,i)| |a(j,j)|. With mode 1 the diagonal takes them in; in the second
+ * function it changes so that A compens_target stays. */
 void smat_sparsify_thresh_diag(smat *A, unsigned mode, double t);
 void smat_sparsify_compens_sym(smat *A, vec *compens_target, double t);
-void smat_filter(smat *A, double t);
+void smat_filter(smat *A, double t);                       /* drops |a(i,j)| <= t beside the diagonal */
 smat *smat_simplify(smat *A);
 smat *smat_simplify_ident(smat *A, unsigned k, double s);
 vec *smat_calc_residual(vec *r, smat *A, vec *x, vec *b);
-vec *smat_get_inf_norm_scaling(smat *A);
-vec *smat_get_diag_scaling(smat *A);
+vec *smat_get_inf_norm_scaling(smat *A);                   /* 1/sqrt of the largest modulus of each row */
+vec *smat_get_diag_scaling(smat *A);                       /* 1/sqrt(a(i,i)) */
 smat *smat_block_condense_max(smat *A, unsigned block_size);
 double smat_maxval(smat *A);
 
 /* ---- Splitting and joining ----------------------------------------------------------------------------------------------- */
 
+/* The first k rows and columns and the others. A21 and A22 are made when both are given. */
 void smat_fc_split(smat *A, unsigned k, smat **A11, smat **A12, smat **A21, smat **A22);
 void smat_vert_split(smat *A, unsigned k, smat **top, smat **bottom);
 void smat_horiz_split(smat *A, unsigned k, smat **left, smat **right);
+/* nb x nb blocks, row after row; NULL for empty ones. */
 void smat_split(smat *A, unsigned nb, const unsigned *sizes, smat **blocks);
 smat *smat_ident(unsigned n);
 smat *smat_insert_at(smat *A, smat *B, unsigned r0, unsigned c0);
 void smat_append_col(smat *A11, smat *A12);
 void smat_append_row(smat *A11, smat *A21);
+/* im may be NULL. Entries on one side of the diagonal alone give a symmetric matrix. base: the number of the first row. */
 smat *smat_new_from_coord(unsigned n, unsigned nnz, const unsigned *rows, const unsigned *cols, const double *re,
                           const double *im, unsigned base);
 
 /* ---- Constraint blocks, envelopes, blocks on the diagonal ---------------------------------------------------------------- */
 
 unsigned smat_guess_constraint_size(smat *A);
-smat *smat_diagonalize_11(smat *A, unsigned k);
+smat *smat_diagonalize_11(smat *A, unsigned k);            /* k: the order of the block at the end, which stays */
 bitvec *smat_get_precious_rows(smat *A, int max_lower, double tol);
 void smat_profile_matrix(smat *A);
 smat *smat_get_sym_block_diag(smat *A);
+/* Blocks end where none of their rows reaches further. A singular one gets values that are no numbers, and a line in the log. */
 smat *smat_inv_sym_block_diag(smat *BD);
 smat *smat_invroot_sym_block_diag(smat *BD);
 
@@ -648,10 +658,10 @@ bmat *bmat_new_nzb(unsigned m, unsigned n, unsigned bn, unsigned nzb, unsigned s
 bmat *bmat_new_from(unsigned m, unsigned n, unsigned bn, unsigned *ia, unsigned *ja, double *a, unsigned sym);
 void bmat_realloc(bmat *B, unsigned nzb);
 void bmat_free(bmat *B);
-smat *bmat_fake_smat(bmat *B);
+smat *bmat_fake_smat(bmat *B);                             /* shares the arrays of B: release it with free() alone */
 bmat *bmat_new_from_smat(smat *A, unsigned bs);
 smat *bmat_to_smat(bmat *B, double threshold);
-bmat *bmat_copy_full_structure(bmat *B, unsigned flag, unsigned *map);
+bmat *bmat_copy_full_structure(bmat *B, unsigned flag, unsigned *map);     /* B itself when it is not symmetric */
 vec *bmat_gemv(bmat *B, vec *x, vec *y, double alpha, double beta);
 vec *bmat_gemv_trans(bmat *B, vec *x, vec *y, double alpha, double beta);
 void bmat_get_ij_elem(bmat *B, unsigned i, unsigned j, double *re, double *im);
@@ -673,7 +683,8 @@ ldu *ldu_new(void);
 ldu *ldu_new_dim(unsigned n, unsigned m, unsigned nnz);
 void ldu_free(ldu *f);
 ldu *smat_to_ldu(smat *A, unsigned lower_only);
-smat *ldu_to_smat(ldu *f, unsigned parts);
+smat *ldu_to_smat(ldu *f, unsigned parts);                 /* 1: L, 2: D, 4: U, or their sum */
+/* x may be b. The systems are L (D + U) x = b, twice L D L' x = b, and (D + S') D^-1 (D + S) x = b with S in the place of L. */
 void ldu_fw_bw_solve_ldu(ldu *f, vec *x, vec *b);
 void ldu_fw_bw_solve_ldlt(ldu *f, vec *x, vec *b);
 void ldu_fw_bw_solve_ldlt_V1(ldu *f, vec *x, vec *b);
@@ -704,7 +715,7 @@ double dmat_inf_norm(dmat *A);
 int dmat_equal(dmat *A, dmat *B);
 void dmat_scale_scalar(dmat *A, double s);
 void dmat_scale(dmat *A, vec *rs, vec *cs);
-void dmat_scale_left(dmat *A, vec *v);
+void dmat_scale_left(dmat *A, vec *v);                     /* column i of a square matrix by v[i] */
 void dmat_smat_scale_right(dmat *A, smat *S);
 void dmat_smat_scale_left(dmat *A, smat *S);
 void dmat_add(dmat *A, dmat *B);
@@ -729,38 +740,41 @@ int dm_gemv(char trans, dm *A, vec *x, vec *y, double alpha, double beta);
 void dm_orthogonalise_vector(dm *Q, vec *v, double *h, int passes);         /* adds the coefficients to h, which may be NULL */
 void dm_orthogonalise_column(dm *Q, int j, double *h, int passes);          /* against the columns before it */
 void dm_orthonormalise(dm *Q);
-/* Both factorize D in place when it has changed by functions of this section since the last time; whoever writes into it himself sets
- * D->factored to 0. 1: D is singular. */
+/* Both factorize D in place, once until functions of this section change it; who writes into it himself sets D->factored to 0.
+ * 1: D is singular. */
 int dm_check_is_factored(dm *D);
 int dm_solve_vec(dm *D, vec *x, char trans);
 void quicksort_double_int(double *a, int *idx, int lo, int hi);             /* both ends included */
-void qev_sort_eigenvalues(const double *re, const double *im, double *key, int *index, int n);     /* the smallest modulus first */
-void c_dgemm(char transa, char transb, int m, int n, int k, double alpha, const double *a, int lda, const double *b, int ldb, double beta,
-             double *c, int ldc);
+void qev_sort_eigenvalues(const double *re, const double *im, double *key, int *index, int n);    /* smallest modulus first */
+void c_dgemm(char transa, char transb, int m, int n, int k, double alpha, const double *a, int lda, const double *b, int ldb,
+             double beta, double *c, int ldc);
 void c_dgemv(char trans, int m, int n, double alpha, const double *a, int lda, const double *x, int incx, double beta, double *y,
              int incy);
-void c_dtrmm(char side, char uplo, char transa, char diag, int m, int n, double alpha, const double *a, int lda, double *b, int ldb);
+void c_dtrmm(char side, char uplo, char transa, char diag, int m, int n, double alpha, const double *a, int lda, double *b,
+             int ldb);
 void c_dtrsv(char uplo, char trans, char diag, int n, const double *a, int lda, double *x, int incx);
 void c_dgetrf(int m, int n, double *a, int lda, int *ipiv, int *info);
 void c_dgetrs(char trans, int n, int nrhs, const double *a, int lda, const int *ipiv, double *b, int ldb, int *info);
 int c_dgeev(char jobvl, char jobvr, int n, double *a, int lda, double *wr, double *wi, double *vl, int ldvl, double *vr, int ldvr,
             double *work, int lwork);
 int c_dgeqrf(int m, int n, double *a, int lda, double *tau, double *work, int lwork);
-int c_dormqr(char side, char trans, int m, int n, int k, const double *a, int lda, const double *tau, double *c, int ldc, double *work,
-             int lwork);
+int c_dormqr(char side, char trans, int m, int n, int k, const double *a, int lda, const double *tau, double *c, int ldc,
+             double *work, int lwork);
 void c_dlartg(double f, double g, double *cs, double *sn, double *r);
 void c_dlartv(int n, double *x, int incx, double *y, int incy, const double *c, const double *s, int incc);
 double c_dlapy2(double x, double y);
 
 /* ---- Dense factorizations, eigenvalues, least squares -------------------------------------------------------------------- */
 
-void dmat_lu(dmat *A);
-void dmat_lu_solve(dmat *A, vec *b);
+void dmat_lu(dmat *A);                                      /* a singular matrix ends the process with exit code 9 */
+void dmat_lu_solve(dmat *A, vec *b);                        /* the transposed system: A' x = b */
 int dmat_invert(dmat *A);
-int dmat_invert_sym(dmat *A);
+int dmat_invert_sym(dmat *A);                               /* not 0: singular, and A holds no numbers */
 int dmat_sym_eigenvalues(dmat *A, vec *w, dmat *Z);
 void dmat_generalized_eigenvalues(dmat *A, dmat *B, vec *eig_real, vec *eig_imag);
+/* b has room for max(m, n) values; x is 0 when A has no full rank. lwork = 0: without a workspace of the caller. */
 void dmat_solve_least_squares(dmat *A, vec *b, double *work, int lwork);
+/* trans = 1 does what dmat_gemv does with 0. */
 void dmat_gemv_blas(unsigned trans, dmat *A, vec *x, vec *y, double alpha, double beta);
 void dmat_dgemm(const char *transa, const char *transb, dmat *A, dmat *B, dmat *C, double alpha, double beta);
 void dmat_matmul_blas(dmat *A, dmat *B, dmat *C);

@@ -14,6 +14,7 @@ using namespace vx::test;
 namespace {
 
 using Entries = decltype(entries(nullptr));
+using BlockRows = std::unique_ptr<bmat, Release<bmat_free>>;
 using Grid = std::unique_ptr<sbmat, Release<sbmat_free>>;
 
 class Blocks : public Log {};
@@ -107,4 +108,71 @@ TEST_F(Blocks, GridsOfSparseBlocks)
     EXPECT_EQ(testing::internal::GetCapturedStdout(), " 1.000000e+00  0.000000e+00 \n 0.000000e+00  4.000000e+00 \n"
                                                       " 1.000000e+00  0.000000e+00 \n 0.000000e+00  2.000000e+00 \n");
     EXPECT_DEATH(sbmat_new(A.get(), 2, sizes.data()), "the sizes add up");
+}
+
+TEST_F(Blocks, RowsOfDenseBlocks)
+{
+    for (const unsigned type : {0, 1})
+        for (const unsigned size : {1, 3, 4, 5}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", blocks of " << size);
+            const unsigned n = 60;
+            const Matrix A = random_matrix(type, n, n, size, false);
+            smat_filter(A.get(), 0.9);
+            const BlockRows B(bmat_new_from_smat(A.get(), size));
+            EXPECT_EQ(B->ia[B->m], B->nzb);
+            EXPECT_EQ(bmat_check_ja(B.get()) + bmat_check_structural_symmetry(B.get()), 2);
+            EXPECT_EQ(bmat_equal_smat(B.get(), A.get()), 1);
+            EXPECT_EQ(entries(Matrix(bmat_to_smat(B.get(), 1e-300)).get()), entries(A.get()));
+
+            const Vector x = vector(random_values(n, 1)), y = vector(random_values(n, 2)), z(vec_copy(nullptr, y.get()));
+            for (const double beta : {0.5, 0.0}) {
+                smat_gemv(A.get(), x.get(), y.get(), 2, beta);
+                B->linop.vecmul(B.get(), x.get(), z.get(), 2, beta);
+                expect_near(values(z), values(y));
+                smat_gemv_trans(A.get(), x.get(), y.get(), 2, beta);
+                B->linop.vecmul_trans(B.get(), x.get(), z.get(), 2, beta);
+                expect_near(values(z), values(y));
+                vec_set(z.get(), NAN);
+            }
+            smat_scale(A.get(), x.get(), y.get());
+            bmat_scale(B.get(), x.get(), y.get());
+            EXPECT_EQ(bmat_equal_smat(B.get(), A.get()), 1);
+            const BlockRows same(bmat_new_from_smat(A.get(), size));
+            EXPECT_EQ(bmat_equal(B.get(), same.get()), 1);
+            same->a[0] += 1;
+            EXPECT_EQ(bmat_equal(B.get(), same.get()), 0);
+            if (!type) continue;
+            const BlockRows full(bmat_copy_full_structure(B.get(), 0, nullptr));
+            for (unsigned I = 0; I < B->m; ++I)
+                for (unsigned k = full->ia[I]; k < full->ia[I + 1]; ++k) EXPECT_NE(bmat_get_ij_block(B.get(), I, full->ja[k]), nullptr);
+            EXPECT_EQ(bmat_check_ja(full.get()), 1);
+        }
+}
+
+TEST_F(Blocks, ChecksLookAtAllBlocks)
+{
+    const struct {
+        const char* name;
+        unsigned m;
+        Indices ia, ja;
+        unsigned sym;
+        int starts, columns, upper;
+    } cases[] = {
+        {"good", 2, {0, 1, 2}, {0, 1}, 1, 1, 1, 1},         {"last row empty", 2, {0, 1, 1}, {0}, 0, 1, 1, 1},
+        {"a row empty", 2, {0, 0, 1}, {0}, 0, 0, 1, 1},     {"outside in the first row", 2, {0, 1, 2}, {2, 1}, 0, 1, 0, 1},
+        {"outside at the end", 2, {0, 1, 2}, {0, 9}, 0, 1, 0, 1}, {"one row", 1, {0, 1}, {1}, 0, 1, 0, 1},
+        {"order", 2, {0, 2, 3}, {1, 0, 1}, 0, 1, 0, 1},     {"below", 2, {0, 1, 2}, {0, 0}, 1, 1, 1, 0},
+        {"too many", 2, {0, 1, 1000000}, {0, 1}, 0, 0, 1, 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const BlockRows B(bmat_new_nzb(c.m, c.m, 2, unsigned(c.ja.size()), c.sym));
+        std::copy(c.ia.begin(), c.ia.end(), B->ia);
+        std::copy(c.ja.begin(), c.ja.end(), B->ja);
+        EXPECT_EQ(bmat_check_ia(B.get()), c.starts);
+        EXPECT_EQ(bmat_check_ja(B.get()), c.columns);
+        EXPECT_EQ(bmat_check_structural_symmetry(B.get()), c.upper);
+    }
+    const BlockRows empty(bmat_new(1, 1, 2, 0));
+    EXPECT_DEATH(bmat_get_diag_scaling(empty.get()), "");
 }

@@ -8,6 +8,14 @@ namespace vx {
 
 // What both records of matrices have in common: they name their fields alike.
 
+/// Another length for an array of malloc(), whose first elements are kept. Throws std::bad_alloc and changes nothing.
+template <class T> void resize(T*& array, std::size_t count)
+{
+    void* const room = std::realloc(array, std::max<std::size_t>(count, 1) * sizeof(T));
+    if (!room) throw std::bad_alloc();
+    array = static_cast<T*>(room);
+}
+
 /// How many doubles each value takes; 0: there are none.
 template <class Matrix> int parts(const Matrix& A) { return !A.a ? 0 : A.is_complex ? 2 : 1; }
 

@@ -77,6 +77,15 @@ EXPORT void smat_print_raw(smat* A)
     std::printf("\n");
 }
 
+EXPORT void bmat_print_raw(bmat* B)
+{
+    std::printf("*B     = { %d, %d, bdim: %d, nzb: %d, %s };\n", B->m, B->n, B->bn, B->nzb, B->sym ? "symmetric" : "non-symmetric");
+    print_array("*B->ia", "%d", B->ia, std::size_t(B->m) + 1);
+    print_array("*B->ja", "%d", B->ja, B->nzb);
+    print_array("*B->a", "%e", B->a, std::size_t(B->nzb) * B->bn2);
+    std::printf("\n");
+}
+
 EXPORT double print_residual(smat* A, vec* x, vec* b)
 {
     return or_end([&] {

@@ -131,13 +131,6 @@ smat* new_transposed(const smat& A)
 
 namespace {
 
-template <class T> void resize(T*& array, std::size_t count)
-{
-    void* const room = std::realloc(array, std::max<std::size_t>(count, 1) * sizeof(T));
-    if (!room) throw std::bad_alloc();
-    array = static_cast<T*>(room);
-}
-
 void release_arrays(smat* A)
 {
     std::free(A->ia);
