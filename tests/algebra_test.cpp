@@ -183,6 +183,46 @@ TEST(Storage, WrappedArraysStayInPlace)
     EXPECT_EQ(Values(a, a + 3), (Values{4, 12, 27}));
 }
 
+TEST(Storage, TransposesAndMakesRoom)
+{
+    for (unsigned type : {0u, 2u}) {
+        const Matrix A = random_matrix(type, 5, 8, type, false), T(smat_copy_trans(A.get()));
+        const auto turned = entries(T.get());
+        for (const auto& [place, value] : entries(A.get())) EXPECT_EQ(turned.at({place.second, place.first}), value);
+        EXPECT_EQ(T->linop.m, 8u);
+        smat_trans(T.get());
+        EXPECT_EQ(entries(T.get()), entries(A.get()));
+        EXPECT_EQ(T->linop.data, T.get());
+    }
+    EXPECT_EQ(Matrix(Lmat_new_nnz(3, 3, 10, 3))->nnz, 140u);
+}
+
+TEST(Jacobi, StepsUseTheOldVectorAndPassRowsWithoutDiagonal)
+{
+    // 2 1 0
+    // 1 4 3    the last diagonal entry is zero
+    // 0 3 0
+    const Vector b = vector({4, 8, 1}), x = vector({1, 1, 1}), y = vector({1, 1, 1});
+    smat_damped_jacobi(matrix(1, 3, {0, 2, 4, 5}, {0, 1, 1, 2, 2}, {2, 1, 4, 3, 0}).get(), x.get(), b.get(), 0.5);
+    smat_damped_jacobi(matrix(0, 3, {0, 2, 5, 6}, {0, 1, 0, 1, 2, 1}, {2, 1, 1, 4, 3, 3}).get(), y.get(), b.get(), 0.5);
+    EXPECT_EQ(values(x), (Values{1.25, 1, 1}));
+    EXPECT_EQ(values(y), values(x));
+}
+
+TEST(Printing, ShowsTheWholeMatrix)
+{
+    const Matrix A = matrix(1, 2, {0, 2, 3}, {0, 1, 1}, {1, -2.5, 0});
+    testing::internal::CaptureStdout();
+    smat_print_named(A.get(), "A");
+    smat_print_structure(A.get());
+    smat_print_raw(A.get());
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+              "Matrix A (2x2):\n  1.00   0.00  -2.50   0.00 \n -2.50   0.00   0    \n\n"
+              "[][]\n .[]\n\n"
+              "*A     = { 2, 2, 3, symmetric };\n*A->ia = { 0, 2, 3 }\n*A->ja = { 0, 1, 1 }\n"
+              "*A->a = { 1.000000e+00, -2.500000e+00, 0.000000e+00 }\n\n");
+}
+
 TEST(Sets, BitsBeyondTheEndDoNotCount)
 {
     const std::unique_ptr<bitvec, Release<bitvec_release>> bits(bitvec_new(33));

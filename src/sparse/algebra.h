@@ -46,7 +46,7 @@ template <class T> int constraints(const Entries<T>& A);
 /// The diagonal; 0 where there is no entry.
 template <class T> std::vector<T> diagonal(const Entries<T>& A);
 
-/// One step of Jacobi's method: x := (1 - omega) x + omega D⁻¹ (b - (A - D) x). Rows without a diagonal or with a zero there stay as they are.
+/// One step of Jacobi's method: x := (1 - omega) x + omega D⁻¹ (b - (A - D) x). Rows whose diagonal is missing or zero stay as they are.
 template <class T> void jacobi_step(const Entries<T>& A, std::span<const T> b, double omega, std::span<T> x);
 
 /// A complex matrix X + i Y as a real one of twice the size: (X -Y; Y X), or the symmetric (X Y; Y -X).

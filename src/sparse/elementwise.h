@@ -18,6 +18,13 @@ template <class T, class Formula, class... X> VECTORIZED void set_each(std::size
     for (std::size_t k = 0; k < n; ++k) y[k] = formula(x[k]...);
 }
 
+/// Complex vectors have one version: g++ 12 fuses products in the others, whatever it is told.
+template <class Formula, class... X> void set_each(std::size_t n, Complex* y, Formula formula, const X*... x)
+{
+    #pragma omp simd
+    for (std::size_t k = 0; k < n; ++k) y[k] = formula(x[k]...);
+}
+
 /// result := step(result, x[k]...) for k = 0, 1, ...
 template <class T, class Step, class... X> VECTORIZED T fold(std::size_t n, T result, Step step, const X*... x)
 {

@@ -278,7 +278,8 @@ EXPORT double vec_1_norm(vec* v)
 
 EXPORT double vec_euclid_norm_cpx(vec* v)
 {
-    return std::sqrt(fold(v->n, 0.0, [](double sum, Complex x) INLINED { return sum + (x.real() * x.real() + x.imag() * x.imag()); }, complex(v)));
+    const auto add_square = [](double sum, Complex x) INLINED { return sum + (x.real() * x.real() + x.imag() * x.imag()); };
+    return std::sqrt(fold(v->n, 0.0, add_square, complex(v)));
 }
 
 EXPORT double vec_euclid_norm(vec* v)
