@@ -51,12 +51,12 @@ private:
 /// In phases 22 and 23 the object stays, and what it knows of its first level.
 template <> inline void release<MultilevelLdl>(precon* M, int phase)
 {
-    auto* const state = M ? static_cast<MultilevelLdl*>(M->M) : nullptr;
+    if (!M) return;
     if (phase == 22 || phase == 23) {
-        if (state) state->drop_factor();
+        if (auto* const state = kept<MultilevelLdl>(M)) state->drop_factor();
         return;
     }
-    delete state;
+    delete kept<MultilevelLdl>(M);
     std::free(M);
 }
 
