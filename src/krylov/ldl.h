@@ -8,6 +8,7 @@
 
 #include "base/buffer.h"
 #include "sparse/entries.h"
+#include "symbolic/growth.h"
 
 namespace vx {
 
@@ -28,6 +29,7 @@ struct LdlRules {
     double smallest = 1e-8;
     double weak = 0;                    // real pivots with an eigenvalue below this have to wait,
     double growth = unbounded;          // and so have rows by which the inverse of L would grow beyond this
+    GrowthStrategy strategy = GrowthStrategy::bounded_rows;     // how that is estimated; the others are for real matrices
     bool leaves_rest = false;           // rows that waited are not eliminated in the end, but left over
 
     Threshold threshold = Threshold::pivot;     // entries are dropped up to `drop` times |d|; row: times the largest of the row;
