@@ -6,6 +6,7 @@
 #include <functional>
 #include <initializer_list>
 #include <numeric>
+#include <string>
 
 #include "base/error.h"
 #include "base/vectorized.h"
@@ -84,8 +85,8 @@ private:
     void postpone(int r);
     T replaced(T d);
     template <std::size_t width> bool grows(const std::array<int, width>& pivot, int count, bool free);
-    double threshold(double pivot, double largest) const;
-    template <class Lost> int choose(int r, int count, double threshold, const Lost& lost);
+    double threshold(double pivot, double largest);
+    template <class Lost> int choose(int r, int count, double threshold, std::int64_t& dropped, const Lost& lost);
     Column& store(int count, T d, T e, T f, std::initializer_list<int> pivots);
     void retire(int r, const Accumulator<T>& w);
     void lose(int r, int j, T value);
@@ -106,6 +107,7 @@ private:
     std::vector<T> correction_;                 // of the diagonal, when there is a target
     Accumulator<T> u_, v_;
 
+    bool was_negative_ = false;                 // the last pivot of one row
     double estimate_ = 0;                       // of the growth by the last pivot
     std::vector<int> below_, keep_;             // the rows below it
     std::vector<T> x_, y_, old_;                // its columns and their part of z_, side by side, after the pivot itself
@@ -237,12 +239,18 @@ template <class T> void Elimination<T>::postpone(int r)
 template <class T> T Elimination<T>::replaced(T d)
 {
     if (counts_.replaced++ == 0) counts_.first_replaced = int(factor_.order.size());
+    if (rules_.positive) return T(1);
     return std::real(d) > 0 ? rules_.smallest : -rules_.smallest;
 }
 
 template <class T> bool Elimination<T>::take(int r)
 {
     T d = u_.value[r];
+    const double found = modulus(d);
+    if (rules_.positive && std::real(d) < 0) {
+        const std::string row = std::to_string(factor_.order.size());
+        throw Failure(ErrorClass::numerical, 0, "Diagonal element negative:  " + row + " " + std::to_string(std::real(d)));
+    }
     const bool free = may_wait(r), tiny = !(modulus(d) >= rules_.smallest);
     if (tiny && free && rules_.tiny == Tiny::postpone) return false;
     if (tiny && rules_.tiny == Tiny::postpone) {
@@ -265,8 +273,13 @@ template <class T> bool Elimination<T>::take(int r)
         largest = std::max(largest, size_[i]);
     }
     if (grows<1>({r}, count, free)) return false;
+    counts_.least_pivot = std::min(counts_.least_pivot, found);
+    const bool is_negative = !(std::real(u_.value[r]) > 0);
+    counts_.sign_changes += !factor_.order.empty() && is_negative != was_negative_;
+    was_negative_ = is_negative;
 
-    const int kept = choose(r, count, threshold(modulus(d), largest), [&](int j) { lose(r, j, u_.value[j]); });
+    const double limit = threshold(rules_.before_replacing ? found : modulus(d), largest);
+    const int kept = choose(r, count, limit, counts_.dropped, [&](int j) { lose(r, j, u_.value[j]); });
     if (rules_.target) d += correction_[r];
     const Column& c = store(kept, d, T(), T(), {r});
     const T inverse = T(1) / d;
@@ -314,7 +327,7 @@ template <class T> bool Elimination<T>::take(int r, int next)
     }
 
     const double size = std::max({modulus(d), modulus(e), modulus(f)});
-    const int kept = choose(r, count, threshold(size, largest), [&](int j) {
+    const int kept = choose(r, count, threshold(size, largest), counts_.dropped_from_pairs, [&](int j) {
         lose(r, j, u_.value[j]);
         lose(next, j, v_.value[j]);
     });
@@ -359,18 +372,19 @@ bool Elimination<T>::grows(const std::array<int, width>& pivot, int count, bool 
     return false;
 }
 
-template <class T> double Elimination<T>::threshold(double pivot, double largest) const
+template <class T> double Elimination<T>::threshold(double pivot, double largest)
 {
+    const double base = rules_.threshold == Threshold::row ? std::max(pivot, largest) : pivot;
+    counts_.largest_base = std::max(counts_.largest_base, base);
     switch (rules_.threshold) {
-    case Threshold::row: return rules_.drop * std::max(pivot, largest);
     case Threshold::growth: return rules_.drop * pivot / (counts_.growth * largest);
     case Threshold::estimate: return rules_.drop * pivot / estimate_;
-    default: return rules_.drop * pivot;
+    default: return rules_.drop * base;
     }
 }
 
 /// keep_ := the rows below that are larger than the threshold, at most as many as are allowed; lost(j) hears of the others.
-template <class T> template <class Lost> int Elimination<T>::choose(int r, int count, double threshold, const Lost& lost)
+template <class T> template <class Lost> int Elimination<T>::choose(int r, int count, double threshold, std::int64_t& dropped, const Lost& lost)
 {
     const auto stays = [&](double size) { return size > threshold || (rules_.keeps_equal && size == threshold); };
     const int most = rules_.most.empty() ? most_ : rules_.most[r];
@@ -392,7 +406,7 @@ template <class T> template <class Lost> int Elimination<T>::choose(int r, int c
     for (int i = 0; i < count; ++i)
         if (size_[i] > threshold || (size_[i] == threshold && equal-- > 0)) keep_[kept++] = below_[i];
         else if (rules_.target) lost(below_[i]);
-    counts_.dropped += count - found;
+    dropped += count - found;
     return kept;
 }
 
@@ -444,7 +458,7 @@ template <class T> void Elimination<T>::make_rest()
     for (int k = 0; k < rest.columns; ++k) number[factor_.late[k]] = k;
     for (const int r : factor_.late) {
         gather(r, u_);
-        const double least = std::max(rules_.drop / 2 * modulus(u_.value[r]), rules_.thin);
+        const double least = std::max(rules_.rest_drop * rules_.drop * modulus(u_.value[r]), rules_.thin);
         if (rules_.target) u_.value[r] += correction_[r];
         keep_.clear();
         for (int i = 1; i < u_.size; ++i)

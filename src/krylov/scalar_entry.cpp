@@ -14,7 +14,7 @@ namespace vx {
 namespace {
 
 enum Method : unsigned { pcg, bicgstab, gmres, gmresdr, qmr, sqmr };
-enum Preconditioner : int { none = 0, diagonal = 1, multilevel = 5, threshold = 8, crout = 9, matched_diagonal = 11 };
+enum Preconditioner : int { none = 0, diagonal = 1, neighbours = 2, ordered = 3, multilevel = 5, threshold = 8, crout = 9, matched_diagonal = 11 };
 
 void refuse_if(bool wrong, const char* why)
 {
@@ -66,6 +66,8 @@ OwnedPreconditioner choose_preconditioner(int code)
     switch (code) {
     case none: return nullptr;
     case diagonal: return new_preconditioner("DIAG");
+    case neighbours: return new_preconditioner("ILDLT_BK");
+    case ordered: return new_preconditioner("ILDLT_PM");
     case multilevel: return new_preconditioner("MILDLT");
     case threshold: return new_preconditioner("ILUT");
     case crout: return new_preconditioner("ILUC");
@@ -103,6 +105,8 @@ void set_parameters(precon& M, const zema_pars& rules, int threads)
     };
     switch (rules.precon_type) {
     case multilevel: return set_multilevel(M, rules, threads);
+    case neighbours: return set({0, 0, 1, 2, int(rules.pivot22_strategy)}, {rules.drop_tol, 1e-4, rules.fill});
+    case ordered: return set({0, 1}, {rules.drop_tol, rules.fill});
     case threshold: return set({int(rules.fill)}, {rules.drop_tol});
     case crout: return set({0, 1}, {rules.drop_tol, rules.fill, 1e-16});
     }
