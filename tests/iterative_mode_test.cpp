@@ -182,3 +182,17 @@ TEST(IterativeMode, UnsymmetricSystemsWithTheDefaults)
     EXPECT_LE(s.dparm(35), 60);
     EXPECT_LT(residual(p, x, b), 1e-6);
 }
+
+TEST(IterativeMode, AnyNumberOfThreadsGivesTheSameBits)
+{
+    Problem p = grid(-2, 50, 50, 20, 6);
+    std::vector<double> b = random_vector(p.n), wanted;
+    for (const int threads : {1, 3, 8}) {
+        Solver s(-2, threads, true);
+        std::vector<double> x;
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_LE(s.dparm(34), 1e-6);
+        if (threads == 1) wanted = x;
+        EXPECT_EQ(x, wanted) << threads;
+    }
+}

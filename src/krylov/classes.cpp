@@ -6,7 +6,11 @@ namespace vx {
 
 namespace {
 
-using Exact = Unavailable;              // stands above this layer, which has exact factors of its own
+// These stand above this layer. It has exact factors of its own.
+using Exact = Unavailable;
+using StandardPivots = Unavailable;
+using ColumnPivots = Unavailable;
+using SkippedPivots = Unavailable;
 
 #define LIST(...) {__VA_ARGS__}
 #define SAME_OF(State) (apply<State>)

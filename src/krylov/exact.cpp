@@ -1,5 +1,9 @@
 #include "krylov/exact.h"
 
+#include <cmath>
+
+#include "base/error.h"
+#include "base/vector.h"
 #include "vextral.h"
 
 namespace vx {
@@ -28,6 +32,18 @@ template <class T> ExactFactor<T>::ExactFactor(const Entries<T>& A, int threads,
     perturbed_ = iparm_[13];
     log_determinant_ = dparm_[32];
     entries_ = iparm_[17] >= 0 ? iparm_[17] : -1000 * std::int64_t(iparm_[17]);
+    if (perturbed_ > 0 && error_ == 0 && !analyse_only && explodes()) error_ = int(ErrorClass::numerical);
+}
+
+/// Whether replaced pivots are all that keeps solutions finite.
+template <class T> bool ExactFactor<T>::explodes()
+{
+    constexpr double bearable = 1e6;
+    std::vector<T> b(n_), x(n_);
+    for (int i = 0; i < n_; ++i) b[i] = i % 3 - 1.5;
+    double scale = 0;                                       // of the matrix
+    for (const T value : value_) scale = std::max(scale, std::abs(value));
+    return !solve(b.data(), x.data()) || !(std::sqrt(square_norm(n_, x.data()) / square_norm(n_, b.data())) * scale < bearable);
 }
 
 template <class T> ExactFactor<T>::~ExactFactor() { call(-1, nullptr, nullptr); }

@@ -18,7 +18,7 @@ public:
     ExactFactor& operator=(const ExactFactor&) = delete;
 
     int size() const { return n_; }
-    int error() const { return error_; }                    // of the factorization; a singular matrix has none
+    int error() const { return error_; }                    // of the factorization; a singular matrix has no factor
     /// x := A⁻¹ b; false, with x unchanged, when there is no factor.
     bool solve(const T* b, T* x);
 
@@ -29,6 +29,7 @@ public:
     std::int64_t entries() const { return entries_; }       // of the factor
 
 private:
+    bool explodes();
     int call(int phase, T* b, T* x);
 
     int n_, type_;

@@ -1,10 +1,12 @@
 #include "krylov/ldl.h"
 
+#include <array>
 #include <bit>
 #include <cmath>
 #include <functional>
 #include <initializer_list>
 #include <numeric>
+#include <string>
 
 #include "base/error.h"
 #include "base/vectorized.h"
@@ -59,28 +61,6 @@ template <class T> struct Accumulator {
     int size = 0;
 };
 
-/// What a pivot would do to the solution z of L z = ±1.
-struct Change {
-    double sum = 0, most = 0;       // of the moduli afterwards
-    int rows = 0;                   // that grow, less those that shrink, in comparison with `before`
-};
-
-/// z + p x + q y, the latter for pivots of two rows.
-template <bool wide, class T>
-VECTORIZED Change change(int count, const T* z, const T* x, const T* y, T p, T q, const double* before)
-{
-    double sum = 0, most = 0;
-    int rows = 0;
-    #pragma omp simd reduction(+ : sum, rows) reduction(max : most)
-    for (int i = 0; i < count; ++i) {
-        const double now = modulus(wide ? z[i] + x[i] * p + y[i] * q : z[i] + x[i] * p), old = before[i];
-        sum += now;
-        most = std::max(most, now);
-        rows += (now > std::max(2 * old, 0.5)) - (std::max(2 * now, 0.5) < old);
-    }
-    return {sum, most, rows};
-}
-
 template <class T> class Elimination {
 public:
     Elimination(const Entries<T>& A, const LdlRules& rules, LdlFactor<T>& factor);
@@ -93,12 +73,6 @@ private:
     using Threshold = LdlRules::Threshold;
     enum State : char { fresh, late, done };
 
-    /// How far the inverse of L may grow with a pivot, how far it does, and the step of z that belongs to it.
-    struct Growth {
-        double worst = 0, now = 0;
-        T step[2] = {};
-    };
-
     void gather(int r, Accumulator<T>& w);
     std::size_t end() const { return rules_.leaves_rest ? std::size_t(n_) : queue_.size(); }
     bool may_wait(int r) const { return rules_.leaves_rest || (state_[r] == fresh && at_ + 1 < std::size_t(n_)); }
@@ -110,10 +84,9 @@ private:
     bool take(int r, int next);
     void postpone(int r);
     T replaced(T d);
-    Growth look(int r, T d, int count);
-    Growth look(int r, int next, T a, T b, T g, int count);
-    double threshold(double pivot, double estimate, double largest) const;
-    template <class Lost> int choose(int r, int count, double threshold, const Lost& lost);
+    template <std::size_t width> bool grows(const std::array<int, width>& pivot, int count, bool free);
+    double threshold(double pivot, double largest);
+    template <class Lost> int choose(int r, int count, double threshold, std::int64_t& dropped, const Lost& lost);
     Column& store(int count, T d, T e, T f, std::initializer_list<int> pivots);
     void retire(int r, const Accumulator<T>& w);
     void lose(int r, int j, T value);
@@ -134,18 +107,22 @@ private:
     std::vector<T> correction_;                 // of the diagonal, when there is a target
     Accumulator<T> u_, v_;
 
-    std::vector<int> below_, keep_;             // the rows below a pivot, and what belongs to them
-    std::vector<T> x_, y_, old_;
-    std::vector<double> size_, before_, large_;
+    bool was_negative_ = false;                 // the last pivot of one row
+    double estimate_ = 0;                       // of the growth by the last pivot
+    std::vector<int> below_, keep_;             // the rows below it
+    std::vector<T> x_, y_, old_;                // its columns and their part of z_, side by side, after the pivot itself
+    std::vector<int> numbers_;                  // 0, 1, 2, ...
+    std::vector<double> size_, large_;
 };
 
 template <class T>
 Elimination<T>::Elimination(const Entries<T>& A, const LdlRules& rules, LdlFactor<T>& factor)
     : A_(A), rules_(rules), factor_(factor), counts_(factor.counts), n_(A.rows.n),
       estimates_(rules.growth < LdlRules::unbounded || rules.threshold >= Threshold::growth), most_(column_limit(A.rows, rules.fill)), queue_(n_), place_(n_), state_(n_),
-      touching_(n_), z_(n_), correction_(rules.target ? n_ : 0), u_(n_), v_(n_), below_(n_), keep_(n_), x_(n_), y_(n_), old_(n_),
-      size_(n_), before_(n_)
+      touching_(n_), z_(n_), correction_(rules.target ? n_ : 0), u_(n_), v_(n_), below_(n_), keep_(n_), x_(n_ + 1), y_(n_ + 1), old_(n_ + 1),
+      numbers_(n_ + 1), size_(n_)
 {
+    std::iota(numbers_.begin(), numbers_.end(), 0);
     std::iota(queue_.begin(), queue_.end(), 0);
     std::iota(place_.begin(), place_.end(), 0);
 }
@@ -262,12 +239,18 @@ template <class T> void Elimination<T>::postpone(int r)
 template <class T> T Elimination<T>::replaced(T d)
 {
     if (counts_.replaced++ == 0) counts_.first_replaced = int(factor_.order.size());
+    if (rules_.positive) return T(1);
     return std::real(d) > 0 ? rules_.smallest : -rules_.smallest;
 }
 
 template <class T> bool Elimination<T>::take(int r)
 {
     T d = u_.value[r];
+    const double found = modulus(d);
+    if (rules_.positive && std::real(d) < 0) {
+        const std::string row = std::to_string(factor_.order.size());
+        throw Failure(ErrorClass::numerical, 0, "Diagonal element negative:  " + row + " " + std::to_string(std::real(d)));
+    }
     const bool free = may_wait(r), tiny = !(modulus(d) >= rules_.smallest);
     if (tiny && free && rules_.tiny == Tiny::postpone) return false;
     if (tiny && rules_.tiny == Tiny::postpone) {
@@ -283,20 +266,20 @@ template <class T> bool Elimination<T>::take(int r)
     const int count = u_.size - 1;
     std::copy_n(u_.place.begin() + 1, count, below_.begin());
     double largest = 0;
+    x_[0] = d;
     for (int i = 0; i < count; ++i) {
-        x_[i] = u_.value[below_[i]];
-        size_[i] = modulus(x_[i]);
+        x_[1 + i] = u_.value[below_[i]];
+        size_[i] = modulus(x_[1 + i]);
         largest = std::max(largest, size_[i]);
     }
-    Growth growth;
-    if (estimates_) {
-        growth = look(r, d, count);
-        if (free && !(growth.worst <= rules_.growth)) return false;
-        for (int i = 0; i < count; ++i) z_[below_[i]] = old_[i] + x_[i] * growth.step[0];
-        counts_.growth = std::max(counts_.growth, growth.now);
-    }
+    if (grows<1>({r}, count, free)) return false;
+    counts_.least_pivot = std::min(counts_.least_pivot, found);
+    const bool is_negative = !(std::real(u_.value[r]) > 0);
+    counts_.sign_changes += !factor_.order.empty() && is_negative != was_negative_;
+    was_negative_ = is_negative;
 
-    const int kept = choose(r, count, threshold(modulus(d), growth.now, largest), [&](int j) { lose(r, j, u_.value[j]); });
+    const double limit = threshold(rules_.before_replacing ? found : modulus(d), largest);
+    const int kept = choose(r, count, limit, counts_.dropped, [&](int j) { lose(r, j, u_.value[j]); });
     if (rules_.target) d += correction_[r];
     const Column& c = store(kept, d, T(), T(), {r});
     const T inverse = T(1) / d;
@@ -324,31 +307,27 @@ template <class T> bool Elimination<T>::take(int r, int next)
     }
     u_.include(v_);                                     // both rows get the same pattern
     v_.include(u_);
+    x_[0] = d;
+    x_[1] = y_[0] = e;
+    y_[1] = f;
     int count = 0;
     double largest = modulus(e);
     for (int i = 0; i < u_.size; ++i) {
         const int j = u_.place[i];
         if (j == r || j == next) continue;
-        x_[count] = u_.value[j];
-        y_[count] = v_.value[j];
-        size_[count] = std::max(modulus(x_[count]), modulus(y_[count]));
+        x_[2 + count] = u_.value[j];
+        y_[2 + count] = v_.value[j];
+        size_[count] = std::max(modulus(u_.value[j]), modulus(v_.value[j]));
         largest = std::max(largest, size_[count]);
         below_[count++] = j;
     }
-    T a = f / e, b = d / e, g = T(1) / ((a * b - T(1)) * e);
-    Growth growth;
-    if (estimates_) {
-        growth = look(r, next, a, b, g, count);
-        if (rules_.leaves_rest && !(growth.worst <= rules_.growth)) {
-            ++counts_.late_pairs;
-            return false;
-        }
-        for (int i = 0; i < count; ++i) z_[below_[i]] = old_[i] + x_[i] * growth.step[0] + y_[i] * growth.step[1];
-        counts_.growth = std::max(counts_.growth, growth.now);
+    if (grows<2>({r, next}, count, rules_.leaves_rest)) {
+        ++counts_.late_pairs;
+        return false;
     }
 
     const double size = std::max({modulus(d), modulus(e), modulus(f)});
-    const int kept = choose(r, count, threshold(size, growth.now, largest), [&](int j) {
+    const int kept = choose(r, count, threshold(size, largest), counts_.dropped_from_pairs, [&](int j) {
         lose(r, j, u_.value[j]);
         lose(next, j, v_.value[j]);
     });
@@ -356,10 +335,8 @@ template <class T> bool Elimination<T>::take(int r, int next)
     if (rules_.target) {
         d += correction_[r];
         f += correction_[next];
-        a = f / e;
-        b = d / e;
-        g = T(1) / ((a * b - T(1)) * e);
     }
+    const T a = f / e, b = d / e, g = T(1) / ((a * b - T(1)) * e);
     const Column& c = store(kept, d, e, f, {r, next});
     for (int i = 0; i < kept; ++i) {
         const T x = u_.value[c.row[i]], y = v_.value[c.row[i]];
@@ -376,54 +353,38 @@ template <class T> bool Elimination<T>::take(int r, int next)
     return true;
 }
 
-/// L z = ±1 goes on with +1 or -1 for this row: the sign by which more rows grow. The worst case is that of the larger sum.
-template <class T> typename Elimination<T>::Growth Elimination<T>::look(int r, T d, int count)
+/// Whether the inverse of L would grow too much with these pivots, whose columns stand side by side in x_ and y_. If not, or when the
+/// rows aren't free to wait, z_ follows.
+template <class T> template <std::size_t width>
+bool Elimination<T>::grows(const std::array<int, width>& pivot, int count, bool free)
 {
-    for (int i = 0; i < count; ++i) {
-        old_[i] = z_[below_[i]];
-        before_[i] = modulus(old_[i]);
-    }
-    const T right[2] = {T(1) - z_[r], T(-1) - z_[r]}, step[2] = {right[0] / d, right[1] / d};
-    Change by[2];
-    for (int s = 0; s < 2; ++s) by[s] = change<false>(count, old_.data(), x_.data(), x_.data(), step[s], T(), before_.data());
-    const int worst = by[0].sum < by[1].sum, best = by[1].rows > by[0].rows;
-    return {std::max(modulus(right[worst]), by[worst].most), modulus(right[best]), {step[best]}};
+    if (!estimates_) return false;
+    for (std::size_t i = 0; i < width; ++i) old_[i] = z_[pivot[i]];
+    for (int i = 0; i < count; ++i) old_[width + i] = z_[below_[i]];
+    ListedColumns<T, width> columns{{numbers_.data() + width, std::size_t(count)}, {x_.data()}};
+    if constexpr (width == 2) columns.value[1] = y_.data();
+    const auto found = estimate_growth(columns, old_.data(), 0, rules_.strategy, free ? rules_.growth : LdlRules::unbounded);
+    estimate_ = found.size;
+    if (free && !(found.size <= rules_.growth)) return true;
+    commit_growth(columns, old_.data(), 0, found.multiplier);
+    for (int i = 0; i < count; ++i) z_[below_[i]] = old_[width + i];
+    for (const double step : found.step) counts_.growth = std::max(counts_.growth, std::abs(step));
+    return false;
 }
 
-template <class T> typename Elimination<T>::Growth Elimination<T>::look(int r, int next, T a, T b, T g, int count)
+template <class T> double Elimination<T>::threshold(double pivot, double largest)
 {
-    for (int i = 0; i < count; ++i) {
-        old_[i] = z_[below_[i]];
-        before_[i] = modulus((x_[i] * a - y_[i]) * g) + modulus((y_[i] * b - x_[i]) * g);
-    }
-    T step[4][2];
-    double own[4];
-    Change by[4];
-    int worst = 0, best = 0;
-    for (int s = 0; s < 4; ++s) {
-        const T p = T(s < 2 ? 1 : -1) - z_[r], q = T(s % 2 == 0 ? 1 : -1) - z_[next];
-        step[s][0] = (a * p - q) * g;
-        step[s][1] = (b * q - p) * g;
-        own[s] = std::max(modulus(p), modulus(q));
-        by[s] = change<true>(count, old_.data(), x_.data(), y_.data(), step[s][0], step[s][1], before_.data());
-        if (by[s].sum >= by[worst].sum) worst = s;
-        if (by[s].rows > by[best].rows) best = s;
-    }
-    return {std::max(own[worst], by[worst].most), std::max(own[best], by[best].most), {step[best][0], step[best][1]}};
-}
-
-template <class T> double Elimination<T>::threshold(double pivot, double estimate, double largest) const
-{
+    const double base = rules_.threshold == Threshold::row ? std::max(pivot, largest) : pivot;
+    counts_.largest_base = std::max(counts_.largest_base, base);
     switch (rules_.threshold) {
-    case Threshold::row: return rules_.drop * std::max(pivot, largest);
     case Threshold::growth: return rules_.drop * pivot / (counts_.growth * largest);
-    case Threshold::estimate: return rules_.drop * pivot / estimate;
-    default: return rules_.drop * pivot;
+    case Threshold::estimate: return rules_.drop * pivot / estimate_;
+    default: return rules_.drop * base;
     }
 }
 
 /// keep_ := the rows below that are larger than the threshold, at most as many as are allowed; lost(j) hears of the others.
-template <class T> template <class Lost> int Elimination<T>::choose(int r, int count, double threshold, const Lost& lost)
+template <class T> template <class Lost> int Elimination<T>::choose(int r, int count, double threshold, std::int64_t& dropped, const Lost& lost)
 {
     const auto stays = [&](double size) { return size > threshold || (rules_.keeps_equal && size == threshold); };
     const int most = rules_.most.empty() ? most_ : rules_.most[r];
@@ -445,7 +406,7 @@ template <class T> template <class Lost> int Elimination<T>::choose(int r, int c
     for (int i = 0; i < count; ++i)
         if (size_[i] > threshold || (size_[i] == threshold && equal-- > 0)) keep_[kept++] = below_[i];
         else if (rules_.target) lost(below_[i]);
-    counts_.dropped += count - found;
+    dropped += count - found;
     return kept;
 }
 
@@ -497,7 +458,7 @@ template <class T> void Elimination<T>::make_rest()
     for (int k = 0; k < rest.columns; ++k) number[factor_.late[k]] = k;
     for (const int r : factor_.late) {
         gather(r, u_);
-        const double least = std::max(rules_.drop / 2 * modulus(u_.value[r]), rules_.thin);
+        const double least = std::max(rules_.rest_drop * rules_.drop * modulus(u_.value[r]), rules_.thin);
         if (rules_.target) u_.value[r] += correction_[r];
         keep_.clear();
         for (int i = 1; i < u_.size; ++i)

@@ -8,6 +8,7 @@
 
 #include "base/buffer.h"
 #include "sparse/entries.h"
+#include "symbolic/growth.h"
 
 namespace vx {
 
@@ -26,15 +27,19 @@ struct LdlRules {
                                         // they outweigh their other entries better
     Tiny tiny = Tiny::postpone;         // what is done with pivots below `smallest`
     double smallest = 1e-8;
+    bool positive = false;              // a negative pivot is a failure, and tiny ones are replaced by 1
     double weak = 0;                    // real pivots with an eigenvalue below this have to wait,
     double growth = unbounded;          // and so have rows by which the inverse of L would grow beyond this
+    GrowthStrategy strategy = GrowthStrategy::bounded_rows;     // how that is estimated; the others are for real matrices
     bool leaves_rest = false;           // rows that waited are not eliminated in the end, but left over
 
     Threshold threshold = Threshold::pivot;     // entries are dropped up to `drop` times |d|; row: times the largest of the row;
     double drop = 1e-3;                 // growth: |d| divided by the largest entry and by the growth of the inverse; estimate: by that of
                                         // this row
+    bool before_replacing = false;      // |d| as it was found, also when it is replaced
     bool keeps_equal = false;           // entries as large as the threshold stay
-    double thin = 0;                    // entries up to this are dropped from what is left over
+    double rest_drop = 0.5;             // so many times `drop` counts for what is left over,
+    double thin = 0;                    // where entries up to this are dropped in any case
     double fill = 10;                   // at most so many times the average row of A for each column; 0: any number
     std::vector<int> most;              // not empty: at most so many, by row
     const double* target = nullptr;     // the product with this vector is kept: what is dropped goes to the diagonal
@@ -52,6 +57,9 @@ struct LdlCounts {
     int positive = 0, negative = 0;     // eigenvalues of D; real matrices only
     double log_determinant = 0;         // of the moduli
     double growth = 0;                  // estimated for the inverse of L
+    double largest_base = 0;            // that a threshold was relative to
+    double least_pivot = std::numeric_limits<double>::max();        // of one row, before any was replaced
+    int sign_changes = 0;               // from one such pivot to the next
     std::int64_t entries = 0;           // of L without its diagonal
     std::int64_t dropped = 0, dropped_from_pairs = 0, kept_in_pairs = 0, clipped = 0;
     int clipped_rows = 0;

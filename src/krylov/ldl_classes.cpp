@@ -1,9 +1,12 @@
 #include "krylov/ldl_classes.h"
 
 #include <cmath>
+#include <numeric>
 
 #include "base/log.h"
 #include "base/timer.h"
+#include "krylov/ldl_report.h"
+#include "sparse/permutation.h"
 
 namespace vx {
 
@@ -42,6 +45,7 @@ MultilevelRules multilevel_rules(const precon& M)
         .fill = number[Level::fill],
         .most = {},
     };
+    if (!M.is_complex) rules.pivots.strategy = GrowthStrategy(std::clamp(number[Level::strategy], 0.0, 6.0));
     if (integer[Level::patient] != 0) return rules;
     rules.pivots.weak = 0.01;
     if (number[Level::growth] > 0) rules.pivots.growth = number[Level::growth];
@@ -150,6 +154,195 @@ std::size_t MultilevelLdl::bytes() const
 {
     const auto size = [](const auto& factor) { return factor ? factor->bytes() : 0; };
     return sizeof *this + size(real_.factor) + size(complex_.factor);
+}
+
+// ---- Factors without levels ------------------------------------------------------------------------------------------------------
+
+namespace {
+
+/// The upper triangle. Of a whole matrix the lower one is not read.
+Sparse<double> triangle_of(const smat& A)
+{
+    if (!A.sym) log::warning("Use ILDL^T only with really symmetric matrices!");
+    return A.sym ? copy(vx::entries<double>(A)) : upper(vx::entries<double>(A));
+}
+
+std::vector<int> positions(int n, const perm* order)
+{
+    std::vector<int> result(n);
+    std::iota(result.begin(), result.end(), 0);
+    if (!order) return result;
+    refuse_unless(int(order->n) == n, "The permutation has another length than the matrix.");
+    std::copy_n(order->p, n, result.begin());
+    refuse_unless(!check_permutation(result), "The order of elimination is no permutation.");
+    return result;
+}
+
+/// What the drop styles of the simple classes are relative to. Without an algorithm, the second one counts as the first.
+LdlRules::Threshold threshold_of(int style, bool has_rows)
+{
+    if (style == 2 && has_rows) return LdlRules::Threshold::row;
+    if (style == 1 || style == 2) log::error("Dropping style not supported.");
+    else if (style != 0) log::error("Unknown dropping style.");
+    return LdlRules::Threshold::pivot;
+}
+
+/// Entries that each column may have, by the length of its row in the upper triangle.
+std::vector<int> limits(const Sparse<double>& A, double fill)
+{
+    std::vector<int> result;
+    for (int i = 0; i < A.rows(); ++i) result.push_back(int(std::min<double>((A.start[i + 1] - A.start[i]) * fill, A.rows())));
+    return result;
+}
+
+void set_fill(LdlRules& rules, int strategy, double fill, const smat& A)
+{
+    refuse_unless(strategy == 1 || strategy == 2, "Max fill strategy unknown.");
+    rules.fill = fill;
+    const double whole = A.sym ? 2.0 * A.nnz - A.m : A.nnz;
+    if (strategy == 1) LOG_DEBUG(" - Determine max_fill on avg. row length (max: %d).", int(std::min<double>(fill * whole / std::max(A.m, 1u), A.m)));
+    else LOG_DEBUG(" - Determine max_fill per col.");
+    if (strategy == 2) rules.most = limits(triangle_of(A), fill > 0 ? fill : double(A.m));
+}
+
+/// Returns the entries of L.
+int log_end(const char* name, const PlainLdl& made, const smat& A)
+{
+    const int entries = int(made.factor().L.column.size());
+    log::status("[%s finished.  nnz: %d, mat: %d  (%7.2f%%).]", name, entries, int(A.nnz), 100.0 * entries / std::max(A.nnz, 1u));
+    log::status("%s took %f secs.", name, made.seconds());
+    return entries;
+}
+
+const char* style_name(int style) { return style >= 0 && style < 3 ? drop_styles[style] : "unknown"; }
+
+LdlRules scalar_rules(const precon& M)
+{
+    LdlRules rules;
+    rules.pairs = LdlRules::Pairs::none;
+    rules.tiny = LdlRules::Tiny::replace;
+    rules.smallest = 1e-15;
+    rules.before_replacing = true;
+    rules.drop = M.rparam[0];
+    rules.fill = 0;
+    rules.threshold = threshold_of(M.iparam[0], true);
+    return rules;
+}
+
+LdlRules cholesky_rules(const precon& M)
+{
+    log::status("Setting up ICHOL (%s dropping, %e) ...", style_name(M.iparam[0]), M.rparam[0]);
+    LdlRules rules = scalar_rules(M);
+    rules.positive = true;
+    return rules;
+}
+
+LdlRules ldl_rules(const precon& M)
+{
+    log::status("Setting up incomplete LDL^T (%s dropping, %e) ...", style_name(M.iparam[0]), M.rparam[0]);
+    return scalar_rules(M);
+}
+
+/// A pair must be better than both single pivots, the largest entry of the matrix being 1.
+LdlRules neighbour_rules(const precon& M, const smat& A)
+{
+    const double* const number = M.rparam;
+    log::status("Setting up ILDL^T with Tridiagonal Pivoting (%e, %4.1e) ...", number[0], number[2] > 0 ? number[2] : double(A.m));
+    refuse_unless(M.iparam[4] == 0 || M.iparam[4] == 1, "Unknown 2x2 pivoting strategy.");
+    LOG_DEBUG(M.iparam[4] == 0 ? " - 2x2 DISABLED." : " - Tridiagonal 2x2 pivoting.");
+    double largest = 0;
+    for (unsigned k = 0; k < A.ia[A.m]; ++k) largest = std::max(largest, std::abs(A.a[k]));
+    LdlRules rules;
+    rules.pairs = M.iparam[4] == 1 ? LdlRules::Pairs::next : LdlRules::Pairs::none;
+    rules.pair = 0.6180339887498949 / largest;
+    rules.tiny = LdlRules::Tiny::replace;
+    rules.smallest = number[1];
+    rules.before_replacing = rules.keeps_equal = true;
+    rules.drop = number[0];
+    rules.threshold = threshold_of(M.iparam[0], false);
+    set_fill(rules, M.iparam[2], number[2], A);
+    return rules;
+}
+
+LdlRules ordered_rules(const precon& M, const smat& A)
+{
+    const int style = M.iparam[0];
+    log::status("Setting up incomplete LDL^T + PERM (%s dropping, %4.1e, %4.1e) ...", style_name(style), M.rparam[0], M.rparam[1]);
+    refuse_unless(style >= 0 && style <= 2, "Unknown dropping style.");
+    LdlRules rules;
+    rules.pairs = LdlRules::Pairs::none;
+    rules.tiny = LdlRules::Tiny::replace;
+    rules.before_replacing = true;
+    rules.drop = style == 1 ? 0 : M.rparam[0];          // the second one drops zeros alone
+    if (style == 2) rules.threshold = LdlRules::Threshold::row;
+    set_fill(rules, M.iparam[1], M.rparam[1], A);
+    return rules;
+}
+
+/// Pivots that should wait have no place behind their part: they are replaced.
+LdlRules dissected_rules(const precon& M, const smat& A)
+{
+    const int style = M.iparam[0];
+    refuse_unless(M.reserved1 && M.reserved2, "Need a `metis_partinf2' reordering and partitioning!");
+    refuse_unless(static_cast<const perm*>(M.reserved1)->n % 4 == 0, "The partition has no four entries for each part.");
+    refuse_unless(style == 0 || style == 1, style == 2 ? "Dropping style `2' not supported." : "Unknown dropping style.");
+    refuse_unless(M.iparam[1] == 1, "Max fill strategy unknown.");
+    log::status("Setting up incomplete LDL^T PARILDLT (drop: %4.1e, %4.1e;  1x1: %4.1e;) ...", M.rparam[0], M.rparam[1], M.rparam[2]);
+    LdlRules rules;
+    rules.pairs = LdlRules::Pairs::none;
+    rules.tiny = M.iparam[2] == 0 ? LdlRules::Tiny::keep : LdlRules::Tiny::replace;
+    rules.smallest = M.rparam[2];
+    rules.drop = M.rparam[0];
+    if (style == 1) rules.threshold = LdlRules::Threshold::growth;
+    set_fill(rules, 1, M.rparam[1], A);
+    return rules;
+}
+
+} // namespace
+
+PlainLdl::PlainLdl(const smat& A, const LdlRules& rules, const perm* order)
+    : position_(positions(int(A.m), order)), factor_(factorize<double>(triangle_of(A), rules, position_)), work_(A.m)
+{
+}
+
+void PlainLdl::apply(const vec& x, vec& y, const perm* order)
+{
+    refuse_unless(x.n == work_.size() && y.n == x.n && (!order || order->n == x.n), "The vectors have another length than the factor.");
+    const auto place = [&](std::size_t i) { return order ? int(order->p[i]) : position_[i]; };
+    for (std::size_t i = 0; i < work_.size(); ++i) work_[place(i)] = x.v[i];
+    solve_lower<double>(factor_, work_.data());
+    solve_upper<double>(factor_, work_.data(), true);
+    for (std::size_t i = 0; i < work_.size(); ++i) y.v[i] = work_[place(i)];
+}
+
+IncompleteCholesky::IncompleteCholesky(precon& M, const smat& A) : PlainLdl(A, cholesky_rules(M))
+{
+    log_end("ICHOL", *this, A);
+    log_diagonal(factor().counts);
+}
+
+ScalarLdl::ScalarLdl(precon& M, const smat& A) : PlainLdl(A, ldl_rules(M))
+{
+    M.iparam[7] = log_end("ILDLT", *this, A);
+    log_diagonal(factor().counts);
+}
+
+NeighbourLdl::NeighbourLdl(precon& M, const smat& A) : PlainLdl(A, neighbour_rules(M, A))
+{
+    M.iparam[7] = log_end("ILDLT_BK", *this, A);
+    if (M.iparam[7] == 0) log::warning("Factor L is empty.");
+    log_neighbour_counts(factor().counts);
+}
+
+OrderedLdl::OrderedLdl(precon& M, const smat& A) : PlainLdl(A, ordered_rules(M, A), static_cast<const perm*>(M.reserved2))
+{
+    M.iparam[7] = log_end("ILDLT_PM", *this, A);
+    log_ordered_counts(factor().counts);
+}
+
+DissectedLdl::DissectedLdl(precon& M, const smat& A) : PlainLdl(A, dissected_rules(M, A), static_cast<const perm*>(M.reserved2))
+{
+    log::status("PARILDLT took %f secs.", seconds());
 }
 
 } // namespace vx

@@ -2,6 +2,8 @@
 
 #include <memory>
 
+#include "base/timer.h"
+#include "krylov/ldl_arrays.h"
 #include "krylov/multilevel.h"
 #include "krylov/preconditioner.h"
 
@@ -49,5 +51,38 @@ private:
     Part<double> real_;
     Part<Complex> complex_;
 };
+
+/// An incomplete factor without levels, of a real matrix.
+class PlainLdl {
+public:
+    void apply(const vec& x, vec& y) { apply(x, y, nullptr); }
+    void apply(const vec& x, vec& y, const perm* order);        // order: another one than that of the factorization
+    const LdlArrays<double>& factor() const { return factor_; }
+    double seconds() const { return wall_seconds() - start_; }
+
+protected:
+    /// order: by row, where it stands; null: as it comes.
+    PlainLdl(const smat& A, const LdlRules& rules, const perm* order = nullptr);
+
+private:
+    double start_ = wall_seconds();
+    std::vector<int> position_;
+    LdlArrays<double> factor_;
+    std::vector<double> work_;
+};
+
+// rparam[0] is the drop tolerance of all, iparam[0] what it is relative to, iparam[7] gets the entries of L.
+
+/// ICHOL. The square root of D is left where it is.
+struct IncompleteCholesky : PlainLdl { IncompleteCholesky(precon& M, const smat& A); };
+/// ILDLT.
+struct ScalarLdl : PlainLdl { ScalarLdl(precon& M, const smat& A); };
+/// ILDLT_BK: rparam 1 least pivot, 2 fill; iparam 2 how fill is counted, 4 pivots of two rows.
+struct NeighbourLdl : PlainLdl { NeighbourLdl(precon& M, const smat& A); };
+/// ILDLT_PM: rparam 1 fill; iparam 1 how it is counted; M.reserved2 the order of elimination.
+struct OrderedLdl : PlainLdl { OrderedLdl(precon& M, const smat& A); };
+/// PARILDLT: rparam 1 fill, 2 least pivot; iparam 2 what becomes of smaller ones; M.reserved1 the parts of a dissection, M.reserved2 its
+/// order. No part reaches another one of its level, so that one elimination in this order is all it takes.
+struct DissectedLdl : PlainLdl { DissectedLdl(precon& M, const smat& A); };
 
 } // namespace vx

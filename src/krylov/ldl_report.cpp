@@ -6,6 +6,8 @@ namespace vx {
 
 namespace {
 
+constexpr const char* names[] = {"STPIV", "COLPIV", "WSPIV"};
+
 double percent(double part, double all) { return all > 0 ? 100 * part / all : 0; }
 
 void log_share(const char* what, std::int64_t part, std::int64_t all)
@@ -15,8 +17,9 @@ void log_share(const char* what, std::int64_t part, std::int64_t all)
 
 } // namespace
 
-void log_rules(const char* name, const LdlRules& rules, int most)
+void log_rules(Pivoting kind, const LdlRules& rules, int most)
 {
+    const char* const name = names[int(kind)];
     log::status("Setting up incomplete LDL^T %s (drop: %4.1e, %4.1e;  1x1: %4.1e;  2x2: %4.1e) ...", name, rules.drop, rules.fill,
                 rules.smallest, rules.pair);
     if (log::level() < 2) return;
@@ -37,9 +40,11 @@ void log_rules(const char* name, const LdlRules& rules, int most)
     if (rules.growth < LdlRules::unbounded) LOG_DEBUG("  - Postponing for |L^(-1)(k,:)| > kappa (%.2e).\n", rules.growth);
 }
 
-void log_counts(const char* name, const LdlCounts& c, int n, std::int64_t entries, int left, double seconds)
+void log_counts(Pivoting kind, const LdlCounts& c, int n, std::int64_t entries, int left, double seconds)
 {
     if (log::level() < 1) return;
+    const char* const name = names[int(kind)];
+    const bool standard = kind == Pivoting::standard, skipping = kind == Pivoting::skipping;
     if (c.entries == 0) log::status("Factor is DIAGONAL!");
     log::status("[ILDLT_%s finished.  nnz(L): %lld,  mat: %lld  (%7.2f%%).]", name, static_cast<long long>(c.entries),
                 static_cast<long long>(entries), percent(double(c.entries), double(entries)));
@@ -49,11 +54,13 @@ void log_counts(const char* name, const LdlCounts& c, int n, std::int64_t entrie
     log::status("Perms for 2x2 pivoting:      %8d    (%6.2f%%)", c.exchanges, percent(c.exchanges, c.pairs));
     log::status("%s", "");
     log::status("Perturbed scalar pivots:     %8d    (first: %d)", c.replaced, c.first_replaced);
-    log::status("Delayed scalar pivots:       %8d    (first: %d)", c.late, c.first_late);
-    log::status("Delayed  2x2   pivots:       %8d", c.late_pairs);
+    log::status("%s scalar pivots:       %8d    (first: %d)", skipping ? "Skipped" : "Delayed", c.late, c.first_late);
+    if (kind != Pivoting::column) log::status("Delayed  2x2   pivots:       %8d", c.late_pairs);
     log::status("Bad delayed scalar pivots:   %8d    (smallest: %.2e)", c.forced, c.least_forced);
-    log::status("Delayed 1x1 eigenvalues:     %8d", c.weak);
-    log::status("Delayed 2x2 eigenvalues:     %8d", c.weak_in_pairs);
+    if (standard) {
+        log::status("Delayed 1x1 eigenvalues:     %8d", c.weak);
+        log::status("Delayed 2x2 eigenvalues:     %8d", c.weak_in_pairs);
+    }
     log::status("%s", "");
     log_share("Dropped 1x1 entries:", c.dropped, c.entries + c.dropped);
     log_share("Dropped 2x1 entries:", c.dropped_from_pairs, c.dropped_from_pairs + c.kept_in_pairs);
@@ -61,13 +68,56 @@ void log_counts(const char* name, const LdlCounts& c, int n, std::int64_t entrie
     log_share("Number of clipped entries:", c.clipped, c.entries + c.clipped);
     log::status("Number of clipped rows:      %8d", c.clipped_rows);
     log::status("%s", "");
-    log::status("Est. norm ||L^(-1)||:        %8.2e", c.growth);
-    log::status("%s", "");
-    log::status("Number of positive eig.:     %8d", c.positive);
-    log::status("Number of negative eig.:     %8d", c.negative);
-    log::status("Log of determinate (ILDT_STPIV): %12.7e", c.log_determinant);
-    log::status("%s", "");
+    if (kind != Pivoting::column) {
+        log::status("Est. norm ||L^(-1)||:        %8.2e", c.growth);
+        log::status("%s", "");
+    }
+    if (standard) {
+        log::status("Number of positive eig.:     %8d", c.positive);
+        log::status("Number of negative eig.:     %8d", c.negative);
+        log::status("Log of determinate (ILDT_STPIV): %12.7e", c.log_determinant);
+        log::status("%s", "");
+    }
     log::status("Size of SCHUR complement:    %8d    (%6.2f%%)", left, percent(left, n));
+}
+
+void log_diagonal(const LdlCounts& c)
+{
+    log::status("Maximal dropping thresholds:  %e", c.largest_base);
+    log::status("Minimal diagonal value:       %e", c.least_pivot);
+    log::status("Sign changes on diagonal:     %d", c.sign_changes);
+}
+
+void log_neighbour_counts(const LdlCounts& c)
+{
+    const auto line = [](const char* what, std::int64_t part, std::int64_t rest, std::int64_t all) {
+        log::status("%-29s %8lld / %8lld (%6.2f%%)", what, static_cast<long long>(part), static_cast<long long>(rest), percent(double(part), double(all)));
+    };
+    const std::int64_t single = c.entries - 2 * c.kept_in_pairs;
+    log::status("Maximal dropping thresholds:  %e", c.largest_base);
+    log::status("Minimal diagonal value:       %e", c.least_pivot);
+    log::status("%s", "");
+    log::status("Number of 2x2 pivots:         %d", c.pairs);
+    log::status("%s", "");
+    log::status("Perturbed scalar pivots:      %d  (first: %d)", c.replaced, c.first_replaced);
+    log::status("%s", "");
+    line("Dropped 1x1 entries:", c.dropped, single, c.dropped + single);
+    line("Dropped 2x1 entries:", c.dropped_from_pairs, c.kept_in_pairs, c.dropped_from_pairs + c.kept_in_pairs);
+    log::status("%s", "");
+    line("Clipped entries:", c.clipped, c.entries + c.clipped, c.entries + c.clipped);
+    log::status("Clipped rows:                 %8d", c.clipped_rows);
+    log::status("%s", "");
+}
+
+void log_ordered_counts(const LdlCounts& c)
+{
+    log::status("%s", "");
+    log::status("Perturbed entries:           %8d", c.replaced);
+    log::status("%s", "");
+    log_share("Number of dropped entries:", c.dropped, c.entries + c.dropped);
+    log::status("%s", "");
+    log_share("Number of clipped entries:", c.clipped, c.entries + c.clipped);
+    log::status("Number of clipped rows:      %8d", c.clipped_rows);
 }
 
 } // namespace vx

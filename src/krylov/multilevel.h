@@ -5,20 +5,10 @@
 #include <vector>
 
 #include "krylov/exact.h"
+#include "krylov/ldl_order.h"
 #include "krylov/ldl_sweeps.h"
 
 namespace vx {
-
-/// How the rows of a level are ordered and scaled. Matched rows stand side by side, so that they can form a pivot together.
-enum class LevelOrder { identity, dissection, minimum_degree, matched_dissection, matched_minimum_degree };
-
-struct LevelRows {
-    std::vector<int> order;             // row by position
-    std::vector<double> scale;          // by row; empty: none
-};
-
-/// In which order a level eliminates the rows of A, which is an upper triangle.
-template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, int threads);
 
 struct MultilevelRules {
     LdlRules pivots;                    // rows that wait make the next level

@@ -14,7 +14,7 @@ namespace vx {
 namespace {
 
 enum Method : unsigned { pcg, bicgstab, gmres, gmresdr, qmr, sqmr };
-enum Preconditioner : int { none = 0, diagonal = 1, multilevel = 5, threshold = 8, crout = 9, matched_diagonal = 11 };
+enum Preconditioner : int { none = 0, diagonal = 1, neighbours = 2, ordered = 3, multilevel = 5, threshold = 8, crout = 9, matched_diagonal = 11 };
 
 void refuse_if(bool wrong, const char* why)
 {
@@ -66,6 +66,8 @@ OwnedPreconditioner choose_preconditioner(int code)
     switch (code) {
     case none: return nullptr;
     case diagonal: return new_preconditioner("DIAG");
+    case neighbours: return new_preconditioner("ILDLT_BK");
+    case ordered: return new_preconditioner("ILDLT_PM");
     case multilevel: return new_preconditioner("MILDLT");
     case threshold: return new_preconditioner("ILUT");
     case crout: return new_preconditioner("ILUC");
@@ -103,6 +105,8 @@ void set_parameters(precon& M, const zema_pars& rules, int threads)
     };
     switch (rules.precon_type) {
     case multilevel: return set_multilevel(M, rules, threads);
+    case neighbours: return set({0, 0, 1, 2, int(rules.pivot22_strategy)}, {rules.drop_tol, 1e-4, rules.fill});
+    case ordered: return set({0, 1}, {rules.drop_tol, rules.fill});
     case threshold: return set({int(rules.fill)}, {rules.drop_tol});
     case crout: return set({0, 1}, {rules.drop_tol, rules.fill, 1e-16});
     }
@@ -115,6 +119,10 @@ Outcome solve(unsigned method, const Operator<T>& A, std::span<T> x, std::span<c
     case pcg: return solve_pcg(A, x, b, M, options);
     case bicgstab: return solve_bicgstab(A, x, b, M, options);
     case gmres: return solve_gmres(A, x, b, M, options);
+    case gmresdr:
+        if constexpr (is_complex_value<T>) break;
+        else return solve_gmresdr(A, x, b, M, options);
+    case qmr: return solve_qmr(A, x, b, M, options);
     case sqmr: return solve_sqmr(A, x, b, M, options);
     }
     throw Failure(ErrorClass::input, 0, "\n IterativeZemaScalar: Solver type unfeasible for scalar iterative solver.");
@@ -225,10 +233,13 @@ template <class T> void IterativeSolver::solve(const zema_pars& rules, const Ite
 {
     refuse_if(M_ && (n_ != call.n || is_complex_ != call.is_complex), "The preconditioner was made for another matrix.");
     refuse_if(!call.b || !call.x || call.columns < 1, "The iterative solver needs right-hand sides and room for solutions.");
-    Product product(matrix_of(call), false, call.threads);
-    const Operator<T> A([&](std::span<const T> x, std::span<T> y) {
-        product.multiply(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<double*>(y.data()));
-    });
+    Product plain(matrix_of(call), false, call.threads), transposed(matrix_of(call), true, call.threads);
+    const auto multiply = [](Product& product) {
+        return [&product](std::span<const T> x, std::span<T> y) {
+            product.multiply(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<double*>(y.data()));
+        };
+    };
+    const Operator<T> A(multiply(plain), multiply(transposed));
     result.solved = true;
     result.kilobytes = memory_of(rules.solver_type, call.n, rules.restart);
     for (int k = 0; k < call.columns; ++k) {
@@ -250,7 +261,7 @@ template <class T> void IterativeSolver::solve(const zema_pars& rules, const Ite
 /// Rows that wait can do harm. When they did, a factor without them is worth a try.
 bool IterativeSolver::may_be_patient() const
 {
-    return code_ == multilevel && M_ && M_->M && M_->iparam[MultilevelLdl::patient] == 0 && static_cast<MultilevelLdl*>(M_->M)->has_late_rows();
+    return code_ == multilevel && M_ && M_->M && M_->iparam[MultilevelLdl::patient] == 0 && kept<MultilevelLdl>(M_.get())->has_late_rows();
 }
 
 template <class T>

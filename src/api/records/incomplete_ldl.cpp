@@ -4,10 +4,35 @@
 #include "zema.h"
 #pragma GCC visibility pop
 
+#include <initializer_list>
+#include <vector>
+
 #include "api/export.h"
+#include "api/records/records.h"
 #include "krylov/ldl_classes.h"
 
 using namespace vx;
+
+namespace {
+
+precon* with_parameters(precon* M, std::initializer_list<int> integers, std::initializer_list<double> reals)
+{
+    if (!M) return nullptr;
+    std::copy(integers.begin(), integers.end(), M->iparam);
+    std::copy(reals.begin(), reals.end(), M->rparam);
+    return M;
+}
+
+/// A new matrix from what ILDLT_BK holds.
+template <class Make> smat* matrix_of(const precon* P, Make&& make)
+{
+    return guarded<smat*>(nullptr, [&] {
+        if (!P || !P->M) throw Failure(ErrorClass::input, 0, "The preconditioner was not set up.");
+        return new_matrix(make(static_cast<const NeighbourLdl*>(P->M)->factor()));
+    });
+}
+
+} // namespace
 
 extern "C" {
 
@@ -55,5 +80,139 @@ EXPORT void mildlt_solve_rec(int i, vec* y, precon* P, vec* x)
 }
 
 EXPORT double precon_mildlt_get_mem(precon* P) { return P && P->M ? double(static_cast<MultilevelLdl*>(P->M)->bytes()) : 0; }
+
+EXPORT precon* precon_cholesky_create_param(unsigned drop_style, double droptol)
+{
+    return with_parameters(precon_cholesky_create(), {int(drop_style)}, {droptol});
+}
+
+EXPORT precon* precon_ldlt_create_param(unsigned drop_style, double droptol)
+{
+    return with_parameters(precon_ldlt_create(), {int(drop_style)}, {droptol});
+}
+
+EXPORT precon* precon_ildlt_bk_create_param(unsigned drop_style, unsigned pivot22_strategy, unsigned maxfill_strategy, unsigned precious_mode,
+                                            double fill, double droptol, double min_pivot)
+{
+    return with_parameters(precon_ildlt_bk_create(),
+                           {int(drop_style), 0, int(maxfill_strategy), int(precious_mode), int(pivot22_strategy)}, {droptol, min_pivot, fill});
+}
+
+EXPORT precon* precon_ildltpm_create_param(unsigned drop_style, unsigned fill_strategy, perm* p, double droptol, double fill)
+{
+    precon* const M = with_parameters(precon_ildltpm_create(), {int(drop_style), int(fill_strategy)}, {droptol, fill});
+    if (M) M->reserved2 = p;
+    return M;
+}
+
+EXPORT smat* precon_ildlt_bk_get_D(precon* P)
+{
+    return matrix_of(P, [](const LdlView<double>& f) { return pivots(f); });
+}
+
+EXPORT smat* precon_ildlt_bk_get_L(precon* P)
+{
+    return matrix_of(P, [](const LdlView<double>& f) { return upper_factor(f); });
+}
+
+EXPORT double precon_ildlt_bk_get_mem(precon* P)
+{
+    if (!P || !P->M) return 0;
+    const auto& f = static_cast<const NeighbourLdl*>(P->M)->factor();
+    const double n = double(f.D.size());
+    return 4 * (n + 28 + 3.0 * double(f.L.column.size())) + 16 * (n + 3) + 8 * double(f.wide.size()) + 56;
+}
+
+EXPORT double precon_ildltpm_get_mem(precon* P)
+{
+    if (!P || !P->M) return 0;
+    const auto& f = static_cast<const OrderedLdl*>(P->M)->factor();
+    const double n = double(f.D.size());
+    return 4 * (3.0 * double(f.L.column.size()) + n + 28) + 8 * (n + 3) + 16 * (n + 3) + 4 * (n + 4) + 48;
+}
+
+EXPORT void smat_fw_bw_solve_llt(smat* G, vec* y, vec* x)
+{
+    guarded(0, [&] {
+        if (!G || !y || !x || G->m != x->n || y->n != x->n) throw Failure(ErrorClass::input, 0, "The vectors have another length than the factor.");
+        std::vector<double> z(x->v, x->v + x->n);
+        for (unsigned i = 0; i < G->m; ++i) {           // the diagonal entry comes first
+            z[i] /= G->a[G->ia[i]];
+            for (unsigned k = G->ia[i] + 1; k < G->ia[i + 1]; ++k) z[G->ja[k]] -= G->a[k] * z[i];
+        }
+        for (unsigned i = G->m; i-- > 0;) {
+            for (unsigned k = G->ia[i] + 1; k < G->ia[i + 1]; ++k) z[i] -= G->a[k] * z[G->ja[k]];
+            z[i] /= G->a[G->ia[i]];
+        }
+        std::copy(z.begin(), z.end(), y->v);
+        return 0;
+    });
+}
+
+// ---- Along a dissection ----------------------------------------------------------------------------------------------------------
+
+EXPORT precon* precon_parildlt_create_param(perm* ddist, int p5, int drop_style, int small_pivot, int p3, int condest, int fill_strategy, perm* p,
+                                            double droptol, double pivot_tol, double r3, double fill)
+{
+    precon* const M = with_parameters(precon_parildlt_create(), {drop_style, fill_strategy, small_pivot, p3, condest, p5},
+                                      {droptol, fill, pivot_tol, r3});
+    if (!M) return nullptr;
+    M->reserved1 = ddist;
+    M->reserved2 = p;
+    return M;
+}
+
+EXPORT void precon_parildlt_factorize(precon* P, smat* A, perm* ddist)
+{
+    if (!P) return;
+    P->reserved1 = ddist;
+    precon_parildlt_setup(P, A);
+}
+
+EXPORT int build_subtree_list(int k, int count, int* list, int* pos)
+{
+    if (k >= count) return *pos;
+    list[(*pos)++] = k;
+    build_subtree_list(2 * k + 1, count, list, pos);
+    return build_subtree_list(2 * k + 2, count, list, pos);
+}
+
+EXPORT void build_subtree_list_postorder(int k, int count, int* list, int* pos)
+{
+    if (k >= count) return;
+    build_subtree_list_postorder(2 * k + 1, count, list, pos);
+    build_subtree_list_postorder(2 * k + 2, count, list, pos);
+    list[(*pos)++] = k;
+}
+
+EXPORT vec* parildlt_fw_bw_solve_ldlt(parildlt_state* state, vec* y, vec* x, perm* p)
+{
+    return filled(y, x, [&](const vec& x, vec& y) {
+        if (!state) throw Failure(ErrorClass::input, 0, "There is no factor.");
+        reinterpret_cast<DissectedLdl*>(state)->apply(x, y, p);
+    });
+}
+
+EXPORT void precon_parildlt_fact_free(parildlt_state* state) { delete static_cast<Kept<DissectedLdl>*>(reinterpret_cast<DissectedLdl*>(state)); }
+
+/// Each row begins with a zero on the diagonal.
+EXPORT smat* precon_parildlt_get_L(parildlt_state* state)
+{
+    return guarded<smat*>(nullptr, [&] {
+        if (!state) throw Failure(ErrorClass::input, 0, "There is no factor.");
+        return new_matrix(with_diagonal<double>(reinterpret_cast<DissectedLdl*>(state)->factor().L));
+    });
+}
+
+EXPORT smat* precon_parildlt_get_D(parildlt_state* state)
+{
+    return guarded<smat*>(nullptr, [&] {
+        if (!state) throw Failure(ErrorClass::input, 0, "There is no factor.");
+        return new_matrix(pivots<double>(reinterpret_cast<DissectedLdl*>(state)->factor()));
+    });
+}
+
+EXPORT perm* precon_parildlt_get_perm(precon* P) { return P ? static_cast<perm*>(P->reserved2) : nullptr; }
+EXPORT double precon_parildlt_get_mem(void) { return -1; }
 
 } // extern "C"
