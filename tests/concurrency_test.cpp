@@ -115,7 +115,8 @@ TEST(Concurrency, CopiedHandlesFactorizeSideBySide)
     for (const double q : quality) EXPECT_LT(q, 1e-12);
 }
 
-TEST(Concurrency, ForkedProcessGoesOnAlone)
+/// OpenMP may have kept threads of ours or of the caller for the next region.
+TEST(Concurrency, ForkedProcessesGoOn)
 {
 #if defined(__SANITIZE_ADDRESS__) || defined(__clang__)
     GTEST_SKIP() << "sanitizers do not follow";
@@ -124,16 +125,24 @@ TEST(Concurrency, ForkedProcessGoesOnAlone)
     Vector b = random_vector(p.n), x;
     Solver s(11, 4);
     ASSERT_EQ(s.call(13, p, b, x), 0);
-    const pid_t child = fork();
-    if (child == 0) {
-        alarm(60);                  // waits forever for threads that did not come along, if anything is wrong
-        const Vector expected = x;
-        const bool fine = s.call(33, p, b, x) == 0 && s.call(13, p, b, x) == 0 && x == expected;
-        _exit(fine ? 0 : 1);
-    }
-    int status = -1;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(status, 0);
+    const auto fork_and_solve = [&] {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(60);                  // waits forever for threads that did not come along, if anything is wrong
+            const Vector expected = x;
+            const bool fine = s.call(33, p, b, x) == 0 && s.call(13, p, b, x) == 0 && x == expected;
+            _exit(fine ? 0 : 1);
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    };
+    fork_and_solve();
+    std::thread([&] {
+        #pragma omp parallel num_threads(4)
+        {}
+        fork_and_solve();
+    }).join();
 }
 
 /// Address space for 60 MB more than the process has now: enough for the matrix, too little for the stacks of many threads.

@@ -362,6 +362,9 @@ int run(const Request& request) noexcept
         request.iparm(Parameter::own_values) = 23;
         return 18;
     }
+    int error = 0;
+    const bool needs_team = request.iparm(Parameter::threads) != 1;
+    if (needs_team && has_lost_threads() && on_new_thread([&] { error = run(request); })) return error;
     return guarded(request, [&] {
         Request r = request;
         if (is_diagonal(r) && !has_diagonal_factor(r)) {

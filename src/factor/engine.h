@@ -163,8 +163,7 @@ private:
         Signals finished(tree.parent.size());
         std::atomic<int> next{0};
         FirstFailure failure;
-        #pragma omp parallel num_threads(ready(threads))
-        failure.run(a_.supernodes(), [&] {
+        const auto take_items = [&] {
             const SerialBlas serial;
             Workspace<T> work(a_.n);
             for (int item; (item = next++) < schedule.items();) {
@@ -179,7 +178,8 @@ private:
                     finished.raise(s);
                 }
             }
-        });
+        };
+        on_team(threads, [&] { failure.run(a_.supernodes(), take_items); });
         failure.rethrow();
     }
 
