@@ -78,6 +78,15 @@ template <class Index, class Work> void for_each_on_team(int threads, Index coun
     for (Index k = 0; k < count; ++k) work(k);
 }
 
+/// The same for work that takes unequal time: whoever is free takes the next one.
+template <class Index, class Work> void for_each_in_turn(int threads, Index count, Work&& work)
+{
+    std::atomic<Index> next{0};
+    on_team(threads, [&] {
+        for (Index k; (k = next++) < count;) work(k);
+    });
+}
+
 /// While this object lives, BLAS called by the current thread works on that thread alone. Outside a parallel region the BLAS
 /// would spread even tiny products over all cores. Needed in every thread of a region too: a region of one thread does not
 /// count as parallel. The setting belongs to the thread; the rest of the process does not notice.
