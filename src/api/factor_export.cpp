@@ -138,6 +138,7 @@ EXPORT void vextral_get_factor_narvo(void* pt, int mnum, int* nsuper, const doub
     if (from.factor->type != MatrixType::real_structural && from.factor->type != MatrixType::real_positive) return;
     Handle& handle = *handle_of(static_cast<std::uintptr_t*>(pt));
     try {
+        const std::lock_guard lock(handle.mutex);
         if (!handle.numbered) handle.numbered = numbered(*from.analysis);
     } catch (const std::bad_alloc&) {
         return;

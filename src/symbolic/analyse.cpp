@@ -104,6 +104,7 @@ std::shared_ptr<Analysis> analyse(const Matrix& matrix, const Plan& plan, const 
     if (!found.partner.empty()) a->plan.block = a->plan.dense_tail = 0;     // pairs stay together instead
     a->n = matrix.rows.n;
     a->entries = matrix.rows.entries();
+    a->pattern = PatternPrint(matrix.rows);
     a->matched_row = found.matched_row;
     if (plan.scaling) a->scaling = found.scaling;
 

@@ -11,6 +11,7 @@
 #include "api/numbering.h"
 #include "factor/factor.h"
 #include "symbolic/structure.h"
+#include "sparse/values.h"
 #include "vextral_services.h"
 
 using vx::from_0;
