@@ -118,7 +118,7 @@ EXPORT void vextral_get_inverse_factor_csc(const void* pt, double* values, int* 
 {
     const Stored from = stored(pt, mnum);
     if (!from.factor || is_complex(from.factor->type) || !fits(*from.analysis)) return;
-    if (guarded([&] { copy_columns(*from.analysis, *from.factor, 0, start, row, values); }) != 0) return;
+    if (guarded([&] { copy_inverse(*from.analysis, *from.factor, start, row, values); }) != 0) return;
     write_from_1(from.analysis->perm, perm);
 }
 
