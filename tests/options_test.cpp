@@ -69,6 +69,20 @@ TEST(Options, ThreadsSetTheWidthOfSupernodes)
     }
 }
 
+TEST(Options, MoreSeparatorsAreTriedOnRequest)
+{
+    Problem p = grid(2, 20, 20, 20, 7);
+    std::array<int, 2> entries;
+    for (const int attempts : {1, 5}) {
+        Solver s(2);
+        s.iparm(55) = 1;
+        s.iparm(62) = attempts;
+        ASSERT_EQ(s.call(11, p), 0);
+        entries[attempts > 1] = s.iparm(18);
+    }
+    EXPECT_NE(entries[0], entries[1]);
+}
+
 TEST(Options, WithoutAWishThreadsAreThoseThatARegionGets)
 {
     Solver s(2, 0);
