@@ -62,6 +62,24 @@ TEST(Concurrency, ThreadsSolveWithOneHandle)
     }
 }
 
+TEST(Concurrency, EveryTeamFindsTheSameBits)
+{
+    constexpr int n = 200;
+    std::vector<Complex> full(n * n);
+    for (int i = 0; i < n; ++i)
+        for (int j = 0; j < n; ++j) full[i * n + j] = i == j ? n : 1.0 / (1 + std::min(i, j) + 2 * std::max(i, j));
+    for (const int type : {2, -2, 11})
+        for (Problem p : {dense(type, n, full), large(type)}) {
+            SCOPED_TRACE(std::to_string(type) + ", " + std::to_string(p.n));
+            Vector b = random_vector(p.n), expected, x;
+            ASSERT_EQ(Solver(type, 1).call(13, p, b, expected), 0);
+            for (const int threads : {4, 8}) {
+                ASSERT_EQ(Solver(type, threads).call(13, p, b, x), 0);
+                EXPECT_EQ(x, expected) << threads;
+            }
+        }
+}
+
 /// All phases with a handle of its own.
 Vector solve_alone(int caller)
 {

@@ -57,9 +57,9 @@ TEST(Options, AnalysesWriteTheirOwnDefaultsWhenAsked)
     }
 }
 
-TEST(Options, ThreadsSetTheWidthOfSupernodes)
+TEST(Options, SupernodesAreAsWideForEveryTeam)
 {
-    const struct { int threads, wanted, entries; } cases[] = {{1, 0, 19201}, {8, 0, 17409}, {1, 50, 16601}};
+    const struct { int threads, wanted, entries; } cases[] = {{1, 0, 19201}, {8, 0, 19201}, {1, 50, 16601}};
     for (const auto& c : cases) {
         Solver s(2, c.threads);
         Problem p = dense(2, 160, std::vector<Complex>(160 * 160, 1));

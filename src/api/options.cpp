@@ -135,8 +135,7 @@ Plan::Matching matching_of(const Request& request)
 
 int supernode_width(const Request& request)
 {
-    const bool many_threads = request.iparm(P::threads) >= 5;
-    const int usual = is_symmetric(MatrixType(request.type)) ? (many_threads ? 64 : 80) : (many_threads ? 112 : 128);
+    const int usual = is_symmetric(MatrixType(request.type)) ? 80 : 128;       // for every team, or results would have other bits
     const int wanted = request.iparm(P::supernode_width) > 0 ? request.iparm(P::supernode_width) : usual;
     const int block = request.iparm(P::block);
     return block > 0 ? std::max(wanted / block, 1) * block : wanted;
