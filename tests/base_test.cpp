@@ -62,14 +62,13 @@ void work_without_memory()
         do taken = std::malloc(size);
         while (taken);
     try {
-        #pragma omp parallel num_threads(ready(1))
-        {}
+        on_team(1, [] {});
     } catch (const std::bad_alloc&) {
         std::_Exit(7);
     }
 }
 
-TEST(Ready, ThrowsWhereOpenMPWouldEndTheProcess)
+TEST(Team, ThrowsWhereOpenMPWouldEndTheProcess)
 {
 #if defined(__SANITIZE_ADDRESS__) || defined(__clang__)       // which builds for the thread sanitizer
     GTEST_SKIP() << "the sanitizer needs the address space";

@@ -62,6 +62,24 @@ TEST(Concurrency, ThreadsSolveWithOneHandle)
     }
 }
 
+TEST(Concurrency, EveryTeamFindsTheSameBits)
+{
+    constexpr int n = 200;
+    std::vector<Complex> full(n * n);
+    for (int i = 0; i < n; ++i)
+        for (int j = 0; j < n; ++j) full[i * n + j] = i == j ? n : 1.0 / (1 + std::min(i, j) + 2 * std::max(i, j));
+    for (const int type : {2, -2, 11})
+        for (Problem p : {dense(type, n, full), large(type)}) {
+            SCOPED_TRACE(std::to_string(type) + ", " + std::to_string(p.n));
+            Vector b = random_vector(p.n), expected, x;
+            ASSERT_EQ(Solver(type, 1).call(13, p, b, expected), 0);
+            for (const int threads : {4, 8}) {
+                ASSERT_EQ(Solver(type, threads).call(13, p, b, x), 0);
+                EXPECT_EQ(x, expected) << threads;
+            }
+        }
+}
+
 /// All phases with a handle of its own.
 Vector solve_alone(int caller)
 {
@@ -115,7 +133,8 @@ TEST(Concurrency, CopiedHandlesFactorizeSideBySide)
     for (const double q : quality) EXPECT_LT(q, 1e-12);
 }
 
-TEST(Concurrency, ForkedProcessGoesOnAlone)
+/// OpenMP may have kept threads of ours or of the caller for the next region.
+TEST(Concurrency, ForkedProcessesGoOn)
 {
 #if defined(__SANITIZE_ADDRESS__) || defined(__clang__)
     GTEST_SKIP() << "sanitizers do not follow";
@@ -124,16 +143,24 @@ TEST(Concurrency, ForkedProcessGoesOnAlone)
     Vector b = random_vector(p.n), x;
     Solver s(11, 4);
     ASSERT_EQ(s.call(13, p, b, x), 0);
-    const pid_t child = fork();
-    if (child == 0) {
-        alarm(60);                  // waits forever for threads that did not come along, if anything is wrong
-        const Vector expected = x;
-        const bool fine = s.call(33, p, b, x) == 0 && s.call(13, p, b, x) == 0 && x == expected;
-        _exit(fine ? 0 : 1);
-    }
-    int status = -1;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(status, 0);
+    const auto fork_and_solve = [&] {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(60);                  // waits forever for threads that did not come along, if anything is wrong
+            const Vector expected = x;
+            const bool fine = s.call(33, p, b, x) == 0 && s.call(13, p, b, x) == 0 && x == expected;
+            _exit(fine ? 0 : 1);
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    };
+    fork_and_solve();
+    std::thread([&] {
+        #pragma omp parallel num_threads(4)
+        {}
+        fork_and_solve();
+    }).join();
 }
 
 /// Address space for 60 MB more than the process has now: enough for the matrix, too little for the stacks of many threads.

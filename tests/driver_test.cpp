@@ -54,7 +54,7 @@ TEST(Driver, ADiagonalMatrixNeedsNoHandle)
 
     p.a[1] = 0;
     b = {1, 1, 1};
-    EXPECT_EQ(s.call(13, p, b, x), -2);
+    EXPECT_EQ(s.call(13, p, b, x), -4);
     EXPECT_EQ(s.call(33, p, b, x), -7);
 
     const int phase = 13, one = 1, none = -1, silent = 0;

@@ -205,6 +205,63 @@ TEST_F(Inverse, ReturnsBothTriangles)
     expect_near(p.a, {19 / 64., -3 / 32., -3 / 32., 3 / 16., -1 / 8., -1 / 8., 1 / 4.});
 }
 
+/// Grids, each coupled to the one before it alone, so that every one has a factor of its own.
+TEST_F(Inverse, HasEntriesBetweenDiagonalBlocks)
+{
+    constexpr int m = 12, grids = 4;
+    std::vector<Entry> entries;
+    for (int i = 0; i < grids * m * m; ++i) {
+        const int x = i % m, y = i / m % m;
+        entries.push_back({i, i, 7});
+        if (x > 0) entries.push_back({i, i - 1, -1}), entries.push_back({i - 1, i, -1.5});
+        if (y > 0) entries.push_back({i, i - m, -1}), entries.push_back({i - m, i, -2});
+        if (i >= m * m) entries.push_back({i, i - m * m, 1});
+    }
+    for (const bool changed : {false, true}) {          // the values since the factorization
+        Problem p = from_entries(11, grids * m * m, entries), z = p;
+        Solver solver(11, 2);
+        ASSERT_EQ(solver.call(12, p), 0);
+        if (changed) std::ranges::fill(z.a, 3);
+        ASSERT_EQ(solver.call(-22, z), 0);
+        for (const int column : {0, 100, 300, p.n - 1}) {
+            Values unit(p.n), x;
+            unit[column] = 1;
+            Solver other(11);
+            ASSERT_EQ(other.call(13, p, unit, x), 0);
+            for (int i = 0; i < p.n; ++i)
+                for (int k = z.ia[i] - 1; k < z.ia[i + 1] - 1; ++k) {
+                    const double expected = z.ja[k] == column + 1 ? x[i] : z.a[k];
+                    EXPECT_NEAR(z.a[k], expected, 1e-14) << i << ", " << column;
+                }
+        }
+    }
+}
+
+/// Each equation is a block: L is all that the matrix has, and its inverse full.
+TEST_F(Inverse, OfDiagonalBlocksIsExported)
+{
+    constexpr int n = 8;
+    std::vector<Entry> entries;
+    for (int i = 0; i < n; ++i) {
+        entries.push_back({i, i, 2});
+        if (i > 0) entries.push_back({i, i - 1, 1});
+    }
+    Problem p = from_entries(11, n, entries);
+    Solver solver(11);
+    solver.iparm(13) = solver.iparm(11) = 0;
+    ASSERT_EQ(solver.call(12, p), 0);
+    ASSERT_EQ(solver.call(-22, p), 0);
+    Values inverse(solver.iparm(18));
+    Indices start(n + 1), row(solver.iparm(18)), perm(n);
+    vextral_get_inverse_factor_csc(solver.pt.data(), inverse.data(), start.data(), row.data(), perm.data(), 1);
+    EXPECT_EQ(start[0], 0);
+    for (int j = 0; j < n; ++j)
+        for (int k = start[j]; k < start[j + 1]; ++k) {
+            const int distance = perm[row[k] - 1] - perm[j];
+            EXPECT_NEAR(inverse[k], distance < 0 ? 0 : std::pow(-0.5, distance) / 2, 1e-15) << row[k] << ", " << j + 1;
+        }
+}
+
 TEST_F(Inverse, RefusesWhatItCannotDo)
 {
     Problem p = triple();
@@ -416,6 +473,24 @@ TEST(PlainFactor, UnsymmetricIsInverted)
                        nullptr, nullptr);
     EXPECT_EQ(error, 0);
     expect_near(p.a, {0.3, -0.1, -0.2, 0.4});
+}
+
+/// Column 1 has a row that its parent, column 2, lacks.
+TEST(PlainFactor, WithGapsIsRefused)
+{
+    const int nsuper = 3, threads = 1, n = 3, no = 0;
+    const Indices xsuper = {1, 2, 3, 4}, lindx = {1, 2, 3, 2, 3}, pivot = {1, 1, 1}, perm = {1, 2, 3};
+    const std::vector<int64_t> xlindx = {1, 4, 5, 6}, xlnz = {1, 4, 5, 6}, xunz = {1, 3, 3, 3};
+    Values lnz = {2, 0.5, 0.5, 2, 2}, unz = {0, 0};
+    Problem p = small(11, 3, {2, none, none, 1, 2, none, 1, none, 2});
+    const Values before = p.a;
+    int error = 0;
+    blklu_unsym_inverse_com_(p.ia.data(), p.ja.data(), p.a.data(), &nsuper, &threads, &n, nullptr, nullptr, nullptr, xlindx.data(),
+                             lindx.data(), xlnz.data(), lnz.data(), xunz.data(), unz.data(), pivot.data(), pivot.data(), nullptr,
+                             nullptr, xsuper.data(), &error, nullptr, nullptr, nullptr, nullptr, nullptr, &no, &no, nullptr,
+                             perm.data(), nullptr, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_NE(error, 0);
+    EXPECT_EQ(p.a, before);
 }
 
 TEST(PlainFactor, SchurComplementIsCopied)

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -85,6 +86,18 @@ TEST(Messages, EveryWrongArgumentHasItsNumber)
             EXPECT_EQ(said.output, "");
         }
     }
+}
+
+TEST(Messages, SilenceMeansSilence)
+{
+    Problem p = grid(2, 40, 40, 1, 5);
+    Solver s(2);
+    s.iparm(2) = 3;
+    s.iparm(55) = 1;
+    s.iparm(58) = 99;               // METIS refuses it
+    const Said said = listen([&] { return s.call(11, p); });
+    EXPECT_EQ(said.error, -3);
+    EXPECT_EQ(said.output + said.errors, "");
 }
 
 TEST(Messages, NoSummaryOfPhasesThatDoNotExist)
@@ -224,6 +237,25 @@ TEST(Messages, MatricesAndSolutionsGoToFilesOnRequest)
         Problem diagonal = dense(2, 1, {4});
         for (const int phase : {13, -22}) EXPECT_EQ(s.call(phase, diagonal), 0);
         EXPECT_EQ(dumps.read("a_002-phase-13.iajaa") + dumps.read("a_002-phase--22.iajaa"), "") << "diagonal matrices are not written";
+    }
+    {
+        const Dumps dumps("VEXTRAL_WRITE_MAT");
+        Solver s(11);
+        Problem from_0 = p, torn = p;
+        for (std::vector<int>* numbers : {&from_0.ia, &from_0.ja})
+            for (int& k : *numbers) --k;
+        EXPECT_EQ(s.call(11, from_0), -7);
+        EXPECT_EQ(dumps.read("a_002-phase-11.iajaa"), "2\n4\n0\n2\n4\n0\n1\n0\n1\n") << "what shows the fault";
+        torn.ia[1] = 1000000000;
+        EXPECT_EQ(s.call(11, torn), -7);
+        EXPECT_EQ(dumps.read("a_003-phase-11.iajaa"), "2\n0\n1\n1000000000\n5\n");
+        rlimit before;
+        getrlimit(RLIMIT_FSIZE, &before);
+        const rlimit small{10, before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &small);
+        EXPECT_EQ(s.call(12, p), 0);
+        setrlimit(RLIMIT_FSIZE, &before);
+        EXPECT_EQ(dumps.read("a_004-phase-12.iajaa"), "");
     }
     {
         const Dumps dumps("VEXTRAL_WRITE_MTX");

@@ -57,9 +57,9 @@ TEST(Options, AnalysesWriteTheirOwnDefaultsWhenAsked)
     }
 }
 
-TEST(Options, ThreadsSetTheWidthOfSupernodes)
+TEST(Options, SupernodesAreAsWideForEveryTeam)
 {
-    const struct { int threads, wanted, entries; } cases[] = {{1, 0, 19201}, {8, 0, 17409}, {1, 50, 16601}};
+    const struct { int threads, wanted, entries; } cases[] = {{1, 0, 19201}, {8, 0, 19201}, {1, 50, 16601}};
     for (const auto& c : cases) {
         Solver s(2, c.threads);
         Problem p = dense(2, 160, std::vector<Complex>(160 * 160, 1));
@@ -67,6 +67,20 @@ TEST(Options, ThreadsSetTheWidthOfSupernodes)
         ASSERT_EQ(s.call(11, p), 0);
         EXPECT_EQ(s.iparm(18), c.entries);
     }
+}
+
+TEST(Options, MoreSeparatorsAreTriedOnRequest)
+{
+    Problem p = grid(2, 20, 20, 20, 7);
+    std::array<int, 2> entries;
+    for (const int attempts : {1, 5}) {
+        Solver s(2);
+        s.iparm(55) = 1;
+        s.iparm(62) = attempts;
+        ASSERT_EQ(s.call(11, p), 0);
+        entries[attempts > 1] = s.iparm(18);
+    }
+    EXPECT_NE(entries[0], entries[1]);
 }
 
 TEST(Options, WithoutAWishThreadsAreThoseThatARegionGets)

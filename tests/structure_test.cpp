@@ -88,7 +88,7 @@ TEST(Structure, FillInOfOrdersAndWidths)
         {"chain, multiple minimum degree", tridiagonal(2, 1000), 1, 0, {}, 2001},
         {"chain, approximate minimum degree", tridiagonal(2, 1000), 1, 4, {}, 2001},
         {"full matrix, one thread", dense(2, 100, full), 1, 0, {}, 8401},
-        {"full matrix, eight threads", dense(2, 100, full), 8, 0, {}, 7697},
+        {"full matrix, eight threads", dense(2, 100, full), 8, 0, {}, 8401},
     };
     for (auto c : cases) {
         SCOPED_TRACE(c.name);

@@ -3,6 +3,7 @@
 
 #include <omp.h>
 
+#include "api/diagonal.h"
 #include "api/dump.h"
 #include "api/handle.h"
 #include "api/hybrid.h"
@@ -18,64 +19,11 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "base/timer.h"
-#include "solve/diagonal.h"
 #include "solve/singular.h"
 
 namespace vx {
 
 namespace {
-
-/// A system with one entry in each row and column is solved at once, without the handle.
-bool is_diagonal(const Request& r)
-{
-    const bool known = is_known(r.type) && r.takes_steps();
-    return known && r.n >= 0 && r.ia && r.ja && has_diagonal_shape(r.matrix()) && r.iparm(Parameter::iterative_solver) != 1;
-}
-
-/// Single steps, partial solves and Schur blocks take a factor, whatever the matrix.
-bool wants_factor(const Request& r)
-{
-    const bool parts = r.iparm(Parameter::own_values) == 1 && (r.iparm(Parameter::partial_solve) > 0 || r.iparm(Parameter::schur) > 0);
-    return r.analyses() ? parts : r.solves() && r.iparm(Parameter::solve_step) != 0;
-}
-
-/// For a diagonal matrix: the factor of another one does not count.
-bool has_diagonal_factor(const Request& r)
-{
-    const Handle* handle = handle_of(r.pt);
-    return handle && handle->analysis->n == r.n && handle->analysis->entries == r.n;
-}
-
-int solve_diagonal(const Request& r)
-{
-    check_columns(r);
-    const bool transposed = r.iparm(Parameter::transposed) > 0;
-    if (!transposed) r.iparm(Parameter::transposed) = -1;
-    Outputs outputs;
-    outputs.memory.emplace();
-    outputs.factor_size = r.n;
-    outputs.operations = 1000.0 * r.n;
-    outputs.iteration = 0;
-    if (r.phase == 11) {
-        write(outputs, r);
-        return 0;
-    }
-    const DiagonalCheck check = check_diagonal(r.matrix());
-    if (!is_complex(MatrixType(r.type))) {
-        outputs.positive = check.positive;
-        outputs.negative = check.negative;
-        outputs.log_determinant = check.log_determinant;
-    } else if (r.iparm(Parameter::determinant) == 1) {
-        outputs.log_determinant = check.log_determinant;
-        if (!is_hermitian(MatrixType(r.type))) outputs.determinant_phase = check.phase;
-    }
-    write(outputs, r);
-    if (check.error != 0) return r.phase == 23 || r.phase == 33 ? int(ErrorClass::internal) : check.error;
-    if (!r.solves()) return 0;
-    solve_diagonal(r.matrix(), transposed, r.columns, r.b, r.x);
-    if (r.iparm(Parameter::solution_in_b) == 1) std::copy_n(r.x, r.values(), r.b);
-    return 0;
-}
 
 /// What a factorization needs between calls, or at a time where the factor goes to files.
 std::size_t factor_bytes(const Analysis& a, MatrixType type, const FactorOptions& options)
@@ -125,10 +73,11 @@ private:
     void return_size();
     void return_memory();
     void return_numbers();
-    Slot& slot() const { return handle_->slots.at(r_.number); }
 
     Request r_;
     Handle* handle_;
+    Slot* slot_ = nullptr;
+    std::shared_ptr<Factor> factor_;            // that this call works with, whatever others do to the slot
     Outputs out_;
     Times times_;
     double start_ = wall_seconds();
@@ -141,15 +90,23 @@ void Call::run()
     if (r_.phase == -1 || r_.analyses()) release_all();
     if (r_.phase == -1) return;
     if (r_.analyses() && r_.iparm(Parameter::own_values) == 0) write_automatic_defaults(r_.type, r_.iparm);
-    if (r_.phase == 33 && handle_ && !handle_->has_factor(r_.number)) r_.phase = 23;
+    const bool solves_alone = r_.phase == 33;
+    std::unique_lock<std::mutex> lock;
+    if (handle_) lock = std::unique_lock<std::mutex>(handle_->mutex);
+    if (solves_alone && handle_ && !handle_->has_factor(r_.number)) r_.phase = 23;
     check_input(r_, handle_);
     settle_parameters();
     if (r_.analyses()) analyse();
-    if (r_.phase != 33) ++r_.pt[0];
+    if (!solves_alone) ++r_.pt[0];
+    if (r_.phase == 11) return return_memory();
+
+    slot_ = &handle_->slots[r_.number];
     const IterationMode mode(r_);
-    const bool keeps_factor = handle_->has_factor(r_.number) && (r_.phase == 33 || mode.keeps_factor(r_, slot()));
-    if (r_.phase != 11 && !keeps_factor) factorize();
-    if (r_.phase != 11) return_numbers();
+    const bool keeps_factor = handle_->has_factor(r_.number) && (r_.phase == 33 || mode.keeps_factor(r_, *slot_));
+    if (!keeps_factor) factorize();
+    factor_ = slot_->factor;
+    if (lock) lock.unlock();
+    return_numbers();
     const Analysis& analysis = *handle_->analysis;
     if (r_.solves() && mode.wanted && gives_solutions(analysis, solve_options(r_, analysis.plan))) iterate(mode, keeps_factor);
     else if (r_.solves()) solve();
@@ -192,7 +149,8 @@ void Call::analyse()
 void Call::factorize()
 {
     const Analysis& analysis = *handle_->analysis;
-    Slot& slot = handle_->slots[r_.number];
+    Slot& slot = *slot_;
+    factor_ = nullptr;
     if (!slot.factor || slot.factor.use_count() > 1) slot.factor = std::make_shared<Factor>();
     out_.refinement_steps = out_.iteration = 0;
     out_.residual = 0;
@@ -223,8 +181,9 @@ void Call::factorize()
 void Call::solve()
 {
     const double start = wall_seconds();
+    if (r_.phase == 33 && !has_matrix_for_solve(r_, *handle_->analysis)) r_.a = nullptr;
     const RefineResult result =
-        solve_refined(r_.matrix(), *handle_->analysis, *slot().factor, solve_options(r_, handle_->analysis->plan),
+        solve_refined(r_.matrix(), *handle_->analysis, *factor_, solve_options(r_, handle_->analysis->plan),
                       refine_options(r_), r_.columns, r_.b, r_.solution());
     times_.solve = wall_seconds() - start;
     out_.refinement_steps = result.steps;
@@ -237,11 +196,13 @@ void Call::solve()
 void Call::iterate(const IterationMode& mode, bool old_factor)
 {
     const double start = wall_seconds();
-    KrylovResult result = solve_by_iteration(r_, mode, *handle_->analysis, slot());
+    KrylovResult result = solve_by_iteration(r_, mode, *handle_->analysis, *factor_, *slot_);
     if (result.status != 0 && old_factor && !mode.patient && r_.phase != 33) {
+        const std::lock_guard lock(handle_->mutex);
         factorize();
+        factor_ = slot_->factor;
         return_numbers();
-        result = solve_by_iteration(r_, mode, *handle_->analysis, slot());
+        result = solve_by_iteration(r_, mode, *handle_->analysis, *factor_, *slot_);
     }
     times_.iteration = wall_seconds() - start;
     out_.iteration = result.report();
@@ -284,7 +245,7 @@ void Call::return_size()
 
 void Call::return_numbers()
 {
-    const Summary& summary = slot().factor->summary;
+    const Summary& summary = factor_->summary;
     if (r_.phase != 33 || r_.iparm(Parameter::perturbed) <= 0) out_.perturbed = summary.perturbed;
     out_.positive = summary.positive;
     out_.negative = summary.negative;
@@ -297,7 +258,7 @@ void Call::return_numbers()
 void Call::return_memory()
 {
     const Analysis& analysis = *handle_->analysis;
-    const FactorOptions options = handle_->has_factor(r_.number) ? slot().factor->options : factor_options(r_);
+    const FactorOptions options = factor_ ? factor_->options : factor_options(r_);
     const bool refined = r_.solves() && out_.refinement_steps > 0 && r_.iparm(Parameter::keep_estimate) >= 0;
     const std::size_t refinement = refined ? 2 * r_.values() * sizeof(double) : 0;
     out_.memory = {analysis.peak_bytes, analysis.bytes(), factor_bytes(analysis, MatrixType(r_.type), options) + refinement};
@@ -311,6 +272,7 @@ void Call::print_summary() const
     if (!r_.takes_steps()) return;
     Times times = times_;
     times.total = wall_seconds() - start_;
+    const std::lock_guard lock(handle_->mutex);
     vx::print_summary(r_, *handle_, times);
 }
 
@@ -362,12 +324,12 @@ int run(const Request& request) noexcept
         request.iparm(Parameter::own_values) = 23;
         return 18;
     }
+    int error = 0;
+    const bool needs_team = request.iparm(Parameter::threads) != 1;
+    if (needs_team && has_lost_threads() && on_new_thread([&] { error = run(request); })) return error;
     return guarded(request, [&] {
         Request r = request;
-        if (is_diagonal(r) && !has_diagonal_factor(r)) {
-            if (!wants_factor(r)) return solve_diagonal(r);
-            r.phase = 10 + r.phase % 10;        // calls before this one may have left no analysis
-        }
+        if (needs_no_factor(r)) return solve_without_factor(r);
         if (r.phase == -22) return invert(r);
         if (r.phase / 10 != 0) dump_matrix(r);
         return r.iparm(Parameter::iterative_solver) == 1 ? iterate(r) : carry_out(r);

@@ -1,12 +1,15 @@
 #include "api/dump.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
-#include <memory>
 #include <mutex>
 #include <string>
 
+#include "api/handle.h"
+#include "api/input_check.h"
+#include "base/part_file.h"
 #include "base/text.h"
 
 namespace vx {
@@ -42,16 +45,24 @@ template <class Write> void dump(Series& series, const Request& request, Write&&
     if (!is_wanted(series)) return;
     static std::mutex one_at_a_time;
     const std::lock_guard lock(one_at_a_time);
-    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(name_of(series, request.phase).c_str(), "w"),
-                                                               std::fclose);
+    const std::string name = name_of(series, request.phase);
+    std::FILE* const file = std::fopen(name.c_str(), "w");
     if (!file) return;
+    const BearsFileLimit limit;
     const DecimalPoints points;
-    write(file.get());
-    ++series.files;
+    write(file);
+    const bool failed = std::ferror(file);
+    if (std::fclose(file) != 0 || failed) std::remove(name.c_str());
+    else ++series.files;
 }
 
-/// Arguments have not been checked when matrices are written.
-bool is_readable(const Request& r) { return r.n > 0 && r.ia && r.ja && r.ia[0] == 1 && std::is_sorted(r.ia, r.ia + r.n + 1); }
+/// Arguments have not been checked when matrices are written: a dump may be just what shows their fault. Where rows don't follow each other or
+/// have more entries than there are places, nothing but their starts can be read.
+int readable_entries(const Request& r)
+{
+    const std::int64_t entries = std::int64_t(r.ia[r.n]) - r.ia[0];
+    return std::is_sorted(r.ia, r.ia + r.n + 1) && entries <= std::int64_t(r.n) * r.n ? int(entries) : 0;
+}
 
 bool has_values(const Request& r) { return std::abs(r.phase % 10) >= 2 && r.a; }
 
@@ -72,7 +83,7 @@ void write_vector(std::FILE* file, bool complex, int n, const double* values)
 void write_rows(std::FILE* file, const Request& r)
 {
     const bool complex = is_complex(MatrixType(r.type));
-    const int entries = r.ia[r.n] - 1;
+    const int entries = readable_entries(r);
     std::fprintf(file, "%d\n%d\n", r.n, entries);
     for (int i = 0; i <= r.n; ++i) std::fprintf(file, "%d\n", r.ia[i]);
     for (int k = 0; k < entries; ++k) std::fprintf(file, "%d\n", r.ja[k]);
@@ -87,10 +98,12 @@ void write_coordinates(std::FILE* file, const Request& r)
         std::fprintf(file, "%d %d%s", i, j, has_values(r) ? " " : "\n");
         if (has_values(r)) write_value(file, is_complex(type), r.a, k);
     };
+    if (readable_entries(r) == 0) return;
+    const int base = r.ia[0];
     for (int i = 0; i < r.n; ++i)
-        for (int k = r.ia[i] - 1; k < r.ia[i + 1] - 1; ++k) {
-            write(i + 1, r.ja[k], k);
-            if (is_symmetric(type) && r.ja[k] != i + 1) write(r.ja[k], i + 1, k);
+        for (int k = r.ia[i] - base; k < r.ia[i + 1] - base; ++k) {
+            write(i + base, r.ja[k], k);
+            if (is_symmetric(type) && r.ja[k] != i + base) write(r.ja[k], i + base, k);
         }
 }
 
@@ -98,7 +111,8 @@ void write_coordinates(std::FILE* file, const Request& r)
 
 void dump_matrix(const Request& r)
 {
-    if ((!is_wanted(matrices) && !is_wanted(coordinates)) || !is_readable(r)) return;
+    if ((!is_wanted(matrices) && !is_wanted(coordinates)) || r.n < 1 || !r.ia || !r.ja) return;
+    if (!has_known_size(r, handle_of(r.pt))) return;
     dump(matrices, r, [&](std::FILE* file) {
         write_rows(file, r);
         if (r.phase % 10 == 3 && r.b && has_whole_vectors(r)) write_vector(file, is_complex(MatrixType(r.type)), r.n, r.b);

@@ -105,7 +105,7 @@ EXPORT void vextral_get_inverse_factor_csc(const void* pt, double* values, int* 
 {
     const Stored from = stored(pt, mnum);
     if (!from.factor || is_complex(from.factor->type) || !fits(*from.analysis)) return;
-    if (error_word(ErrorClass::memory, [&] { copy_columns(*from.analysis, *from.factor, 0, start, row, values); }) != 0) return;
+    if (error_word(ErrorClass::memory, [&] { copy_inverse(*from.analysis, *from.factor, start, row, values); }) != 0) return;
     write_from_1(from.analysis->perm, perm);
 }
 
@@ -125,6 +125,7 @@ EXPORT void vextral_get_factor_narvo(void* pt, int mnum, int* nsuper, const doub
     if (from.factor->type != MatrixType::real_structural && from.factor->type != MatrixType::real_positive) return;
     Handle& handle = *handle_of(static_cast<std::uintptr_t*>(pt));
     try {
+        const std::lock_guard lock(handle.mutex);
         if (!handle.numbered) handle.numbered = numbered(*from.analysis);
     } catch (const std::bad_alloc&) {
         return;

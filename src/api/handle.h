@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 #include "factor/factor.h"
@@ -24,10 +25,18 @@ struct NumberedStructure {
     std::vector<std::int64_t> column_start, row_start;
 };
 
+/// Copies of a handle have one of their own.
+struct OwnMutex : std::mutex {
+    OwnMutex() = default;
+    OwnMutex(const OwnMutex&) : std::mutex() {}
+};
+
 /// What is kept between calls. The caller's array holds a count of the calls that change this in its first word, 0 for a fresh
-/// handle, and the address of this in the second one. Nothing points back, so the array may be moved. Solves change nothing here,
-/// so that threads can solve side by side.
+/// handle, and the address of this in the second one. Nothing points back, so the array may be moved.
+///
+/// Threads can solve side by side: whoever looks for a factor or makes one holds the mutex, and solves keep the factor that they found.
 struct Handle {
+    OwnMutex mutex;
     std::shared_ptr<const Analysis> analysis;               // null when only the iterative solver was called
     std::shared_ptr<IterativeSolver> iterative;
     int room = 0;                       // matrix numbers go from 1 to this one

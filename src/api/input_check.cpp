@@ -1,13 +1,17 @@
 #include "api/input_check.h"
 
 #include <cstdio>
+#include <string>
 
+#include "api/iteration.h"
 #include "api/options.h"
 #include "base/error.h"
 
 namespace vx {
 
 namespace {
+
+constexpr const char* changed_pattern = "[VEXTRAL] *** Input check: ia or ja have changed since the analysis";
 
 void refuse_if(bool wrong, int detail, const char* text, int first, int second = 0)
 {
@@ -19,6 +23,9 @@ void refuse_if(bool wrong, int detail, const char* text, int first, int second =
 
 /// The factorizations of a type and of its indefinite twin share a structure.
 bool same_structure(int type, MatrixType stored) { return type == int(stored) || (type % 2 == 0 && type == -int(stored)); }
+
+/// Whether the analysis looks at the values.
+bool matches(const Request& r) { return has_matching(MatrixType(r.type)) && r.iparm(Parameter::matching) > 0; }
 
 void check_parameters(const Request& r)
 {
@@ -35,6 +42,30 @@ void check_columns(const Request& r)
 {
     refuse_if(r.solves() && r.columns < 1, 9, "[VEXTRAL] *** Input check: nb_new  %d  ido %d are incompatible", r.columns,
               r.phase);
+}
+
+bool has_one_entry_a_row(const Request& r)
+{
+    int row = 0;
+    while (row <= r.n && r.ia[row] == row + 1) ++row;
+    return row > r.n;
+}
+
+bool has_known_size(const Request& r, const Handle* handle)
+{
+    return r.analyses() || !handle || r.n == handle->analysis->n || has_one_entry_a_row(r);
+}
+
+void check_array(const void* array, const char* name)
+{
+    if (!array) throw Failure(ErrorClass::input, 16, std::string("[VEXTRAL] *** Input check: ") + name + " is missing");
+}
+
+void check_vectors(const Request& r)
+{
+    if (!r.solves()) return;
+    check_array(r.b, "b");
+    if (r.iparm(Parameter::solution_in_b) != 1) check_array(r.x, "x");
 }
 
 void check_input(const Request& r, const Handle* handle)
@@ -54,14 +85,29 @@ void check_input(const Request& r, const Handle* handle)
     }
     refuse_if(r.n < 1, 7, "[VEXTRAL] *** Input check: neqns_new %d", r.n);
 
-    if (r.phase != 33) {        // solves alone need no matrix
+    const bool iterates = r.solves() && IterationMode(r).wanted && (!stored || gives_solutions(*stored, solve_options(r, stored->plan)));
+    if (r.phase != 33 || iterates) {            // other solves need no matrix
+        check_array(r.ia, "ia");
+        check_array(r.ja, "ja");
         const int entries = r.matrix().rows.entries(), before = stored ? stored->entries : 0;
         refuse_if(entries < r.n || (stored && entries != before), 8,
                   "[VEXTRAL] *** Input check: ia(neqns+1)_new %d _old %d are incompatible", entries, before);
+        refuse_if(stored && !stored->pattern.matches(r.matrix().rows), 17, changed_pattern, 0);
     }
     check_parameters(r);
+    if (r.factorizes() || iterates || (r.analyses() && matches(r))) check_array(r.a, "a");
+    check_vectors(r);
     refuse_if(!r.takes_steps(), 20, "*** wrong controlstep parameter ido %d", r.phase);
     refuse_if(!r.analyses() && !stored, 100000, "[VEXTRAL] *** error vextral: clean impossible (ido?)", 0);
+}
+
+bool has_matrix_for_solve(const Request& r, const Analysis& analysis)
+{
+    const int steps = r.iparm(Parameter::refinement);
+    if (!r.a || !r.ia || !r.ja || steps == -99 || !gives_solutions(analysis, solve_options(r, analysis.plan))) return false;
+    const bool same = analysis.pattern.matches(r.matrix().rows);
+    refuse_if(!same && steps != 0, 17, changed_pattern, 0);
+    return same;
 }
 
 } // namespace vx

@@ -5,9 +5,26 @@
 
 namespace vx {
 
+/// Whether n is the length of ia, as far as that can be told: the one of the analysis, or that of a diagonal matrix, which needs none.
+/// Analyses and fresh handles take any.
+bool has_known_size(const Request& request, const Handle* handle);
+
+/// Whether each row has one entry. Stops at the first one that has not: the arrays may hold anything.
+bool has_one_entry_a_row(const Request& request);
+
+/// Refuses a call whose array is missing.
+void check_array(const void* array, const char* name);
+
+/// Right-hand sides and the place of the solutions, for calls that solve.
+void check_vectors(const Request& request);
+
 /// Compares the arguments with each other and with the analysis that the handle holds, if any. Throws the first fault with the
 /// line that explains it. Phases that analyse come with no handle.
 void check_input(const Request& request, const Handle* handle);
+
+/// Whether a solve can look at the residual: callers may leave out the matrix then, or pass anything. Throws when they want refinement
+/// with another pattern.
+bool has_matrix_for_solve(const Request& request, const Analysis& analysis);
 
 /// The part of it that every solve needs: how many right-hand sides there are.
 void check_columns(const Request& request);

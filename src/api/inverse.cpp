@@ -6,8 +6,10 @@
 
 #include "api/dump.h"
 #include "api/handle.h"
+#include "api/input_check.h"
 #include "api/numbering.h"
 #include "base/error.h"
+#include "base/text.h"
 #include "base/timer.h"
 #include "inverse/entries.h"
 #include "solve/diagonal.h"
@@ -16,19 +18,17 @@ namespace vx {
 
 namespace {
 
-Slot& slot_to_invert(const Request& r)
+[[noreturn]] void refuse(const char* reason)
 {
-    const auto refuse = [](const char* reason) {
-        throw Failure(ErrorClass::input, 22, std::string("[VEXTRAL] *** error vextral: ") + reason);
-    };
-    Handle* handle = handle_of(r.pt);
+    throw Failure(ErrorClass::input, 22, std::string("[VEXTRAL] *** error vextral: ") + reason);
+}
+
+Slot& slot_to_invert(const Request& r, Handle* handle)
+{
     if (!handle || !handle->has_factor(r.number)) refuse("no factor to invert");
     Slot& slot = handle->slots.at(r.number);
     const Analysis& analysis = *handle->analysis;
-    const Rows rows = r.matrix().rows;
-    const auto outside = [&](int column) { return column < 1 || column > r.n; };
-    if (int(slot.factor->type) != r.type || r.n != analysis.n || rows.entries() != analysis.entries ||
-        std::any_of(r.ja, r.ja + rows.entries(), outside))
+    if (int(slot.factor->type) != r.type || !analysis.pattern.matches(r.matrix().rows))
         refuse("the factor to invert belongs to another matrix");
     if (slot.factor->files) refuse("a factor in files cannot be inverted");
     return slot;
@@ -48,6 +48,11 @@ void print_shortage(const Analysis& a, int threads)
 
 int invert(const Request& r)
 {
+    Handle* const handle = handle_of(r.pt);
+    check_array(r.ia, "ia");
+    check_array(r.ja, "ja");
+    check_array(r.a, "a");
+    if (!has_known_size(r, handle)) refuse("the factor to invert belongs to another matrix");
     const Rows rows = r.matrix().rows;
     if (has_diagonal_shape(r.matrix())) {
         const DiagonalCheck check = check_diagonal(r.matrix());
@@ -56,15 +61,20 @@ int invert(const Request& r)
     }
     dump_matrix(r);
     const MatrixType type = r.matrix().type;
-    if (!is_known(r.type) || !has_inverse(type)) return 0;
+    if (!is_known(r.type) || !has_inverse(type)) {
+        if (r.messages != 0) print_line("[VEXTRAL]: no inverse for matrices of type " + std::to_string(r.type) + ", nothing was changed");
+        return 0;
+    }
 
     const double start = wall_seconds();
     const int kept = r.iparm(Parameter::keep_factor), threads = std::max(1, r.iparm(Parameter::threads));
-    Slot& slot = slot_to_invert(r);
+    std::unique_lock<std::mutex> lock;
+    if (handle) lock = std::unique_lock<std::mutex>(handle->mutex);
+    Slot& slot = slot_to_invert(r, handle);
     std::optional<WholeMatrix> whole;
     if (r.iparm(Parameter::both_triangles) == 1 && is_symmetric(type)) whole.emplace(rows, is_complex(type));
     if (kept >= 0 && kept <= 2) {
-        const Analysis& analysis = *handle_of(r.pt)->analysis;
+        const Analysis& analysis = *handle->analysis;
         try {
             const InversionTimes times = inverse_entries(analysis, slot.factor, rows, Keep(kept), threads, r.a);
             if (r.messages == 1 && is_symmetric(type)) {

@@ -44,13 +44,15 @@ bool IterationMode::keeps_factor(const Request& request, const Slot& slot) const
     return wanted && request.phase / 10 == 2 && request.iparm(Parameter::iteration) >= 0 && slot.steps > (patient ? 0 : 4);
 }
 
-KrylovResult solve_by_iteration(const Request& r, const IterationMode& mode, const Analysis& analysis, Slot& slot)
+KrylovResult solve_by_iteration(const Request& r, const IterationMode& mode, const Analysis& analysis, const Factor& factor, Slot& slot)
 {
     const SolveOptions options = solve_options(r, analysis.plan);
-    const auto solve = [&](const double* in, double* out) { vx::solve(analysis, *slot.factor, options, r.columns, in, out); };
-    const RightSides b(r.values(), r.b, r.x);
+    const auto solve = [&](const double* in, double* out) { vx::solve(analysis, factor, options, r.columns, in, out); };
+    Buffer<double> own(r.x ? 0 : r.values());           // callers who want solutions in b need no x
+    double* const x = r.x ? r.x : own.data();
+    const RightSides b(r.values(), r.b, x);
     const double start = wall_seconds();
-    solve(b, r.x);
+    solve(b, x);
     const int kind = std::abs(r.iparm(Parameter::old_factor)) % 10;
     KrylovOptions krylov = krylov_options(mode, kind, slot.seconds, wall_seconds() - start);
     krylov.trace = r.messages != 0;
@@ -62,11 +64,11 @@ KrylovResult solve_by_iteration(const Request& r, const IterationMode& mode, con
     const double bound = 10 * mode.tolerance;
     const auto fails = [=](const Fit& fit) { return !(fit.backward <= bound || fit.residual <= bound * fit.right_side); };
     for (int round = 1;; ++round) {
-        const KrylovResult next = iterate(krylov, is_complex(analysis.plan.type), r.n, r.columns, multiply, solve, b, r.x);
+        const KrylovResult next = iterate(krylov, is_complex(analysis.plan.type), r.n, r.columns, multiply, solve, b, x);
         result = {next.status, result.steps + next.steps};
         if (result.status != 0) break;
         // Corrections are small beside the first solution, but that may have been much too large.
-        product.compare(r.columns, r.x, b, fits.data());
+        product.compare(r.columns, x, b, fits.data());
         if (std::ranges::none_of(fits, fails)) break;
         if (round == 3) {
             result.status = -3;
@@ -75,7 +77,7 @@ KrylovResult solve_by_iteration(const Request& r, const IterationMode& mode, con
     }
 
     std::atomic_ref(slot.steps).store(result.status == 0 ? krylov.steps : 0, std::memory_order_relaxed);
-    if (result.status == 0 && r.iparm(Parameter::solution_in_b) == 1) std::copy_n(r.x, r.values(), r.b);
+    if (result.status == 0 && r.iparm(Parameter::solution_in_b) == 1) std::copy_n(x, r.values(), r.b);
     return result;
 }
 

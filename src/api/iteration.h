@@ -20,6 +20,6 @@ struct IterationMode {
 };
 
 /// Solves by iteration. Without success the next call that can factorizes.
-KrylovResult solve_by_iteration(const Request& request, const IterationMode& mode, const Analysis& analysis, Slot& slot);
+KrylovResult solve_by_iteration(const Request& request, const IterationMode& mode, const Analysis& analysis, const Factor& factor, Slot& slot);
 
 } // namespace vx

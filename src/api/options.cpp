@@ -79,7 +79,7 @@ constexpr IntegerRow integers[] = {
     {P::parts, analysis, 0, 1, "how many parts; less than 1 counts as 1. Returns 1 when `iparm(51)` is 0"},
     {P::block, analysis, 0, {}, "equations come in blocks of this size"},
     {P::dense_tail, analysis, 0, {}, "trailing equations with many entries, which stay out of the ordering"},
-    {P::metis, analysis, 0, 0, "not 0: the next seven entries are options of METIS 5; 61 also counts with `iparm(2)` = 2"},
+    {P::metis, analysis, 0, 0, "not 0: the next seven entries are options of METIS 5; 61 and 62 also count with `iparm(2)` = 2"},
     {P::metis_matching, analysis, 0, 3, "matching: 1 random, 2 and 3 heavy edges"},
     {P::metis_partition, analysis, 0, 1, "first partition; without effect"},
     {P::metis_refinement, analysis, 0, 2, "refinement: 2 two-sided, 3 one-sided"},
@@ -135,8 +135,7 @@ Plan::Matching matching_of(const Request& request)
 
 int supernode_width(const Request& request)
 {
-    const bool many_threads = request.iparm(P::threads) >= 5;
-    const int usual = is_symmetric(MatrixType(request.type)) ? (many_threads ? 64 : 80) : (many_threads ? 112 : 128);
+    const int usual = is_symmetric(MatrixType(request.type)) ? 80 : 128;       // for every team, or results would have other bits
     const int wanted = request.iparm(P::supernode_width) > 0 ? request.iparm(P::supernode_width) : usual;
     const int block = request.iparm(P::block);
     return block > 0 ? std::max(wanted / block, 1) * block : wanted;

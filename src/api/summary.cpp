@@ -92,12 +92,9 @@ void print_metis_options(const Plan& plan)
     const auto& option = plan.metis;
     if (option[0] == 0) return;
     if (plan.method == Plan::Method::dissection && !plan.parallel_dissection) {
-        constexpr const char* names[] = {"[1] {matching type}             ", "[2] {initial partitioning}      ",
-                                         "[3] {refinement}                ", "[4] {debugging}                 ",
-                                         "[5] {compression}               ", "[6] {dense columns}             ",
-                                         "[7] {number of separators}      "};
-        line(" < using non-default user supplied values for metis 4.0.1>");
-        for (int k = 0; k < 7; ++k) line("             user metis option%s%d", names[k], option[k + 1]);
+        line(" < using non-default user supplied values for metis 4.0.1>");       // the other options don't count
+        line("             user metis option[6] {dense columns}             %d", option[6]);
+        line("             user metis option[7] {number of separators}      %d", option[7]);
     } else if (plan.method == Plan::Method::dissection_metis5) {
         constexpr const char* names[] = {"PTYPE] {initial partitioning}     ", "RTYPE] {refinement}               ",
                                          "DBGLVL] {debugging}               ", "COMPRESS] {compression}           ",

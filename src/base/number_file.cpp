@@ -44,14 +44,13 @@ template <class Work> void NumberFile::for_each_piece(std::int64_t lines, int th
     constexpr std::int64_t most = 1 << 15;
     const std::int64_t pieces = (lines + most - 1) / most;
     FirstFailure failure;
-    #pragma omp parallel num_threads(ready(int(std::clamp<std::int64_t>(pieces, 1, team_size(threads)))))
-    {
+    std::atomic<std::int64_t> next{0};
+    on_team(int(std::clamp<std::int64_t>(pieces, 1, team_size(threads))), [&] {
         std::string text;
         failure.run(-1, [&] { text.resize(std::min(lines, most) * length_); });
-        #pragma omp for schedule(dynamic)
-        for (std::int64_t k = 0; k < pieces; ++k)
+        for (std::int64_t k; (k = next++) < pieces;)
             if (!failure.happened()) failure.run(k, [&] { work(k * most, std::min(most, lines - k * most), text.data()); });
-    }
+    });
     failure.rethrow();
 }
 

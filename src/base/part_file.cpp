@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -33,6 +34,28 @@ template <class Byte, class System> bool transfer(Byte* data, std::size_t bytes,
 
 } // namespace
 
+BearsFileLimit::BearsFileLimit()
+{
+    sigset_t waiting, one;
+    sigpending(&waiting);
+    waiting_ = sigismember(&waiting, SIGXFSZ);
+    sigemptyset(&one);
+    sigaddset(&one, SIGXFSZ);
+    pthread_sigmask(SIG_BLOCK, &one, &before_);
+}
+
+BearsFileLimit::~BearsFileLimit()
+{
+    const int reason = errno;
+    sigset_t one;
+    sigemptyset(&one);
+    sigaddset(&one, SIGXFSZ);
+    const timespec at_once{};
+    while (!waiting_ && sigtimedwait(&one, nullptr, &at_once) < 0 && errno == EINTR) {}
+    pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+    errno = reason;
+}
+
 PartFile::PartFile(std::string name, Open how) : name_(std::move(name))
 {
     if (how == Open::existing) {
@@ -56,12 +79,14 @@ PartFile::~PartFile()
 
 void PartFile::append(const void* data, std::size_t bytes)
 {
+    const BearsFileLimit limit;
     const auto write = [&](const char* from, std::size_t count, off_t) { return ::write(descriptor_, from, count); };
     if (!transfer(static_cast<const char*>(data), bytes, 0, write)) fail("write");
 }
 
 void PartFile::write(std::size_t position, const void* data, std::size_t bytes)
 {
+    const BearsFileLimit limit;
     const auto write = [&](const char* from, std::size_t count, off_t at) { return pwrite(descriptor_, from, count, at); };
     if (!transfer(static_cast<const char*>(data), bytes, position, write)) fail("write");
 }

@@ -1,11 +1,26 @@
 #pragma once
 
+#include <csignal>
 #include <cstddef>
 #include <cstdint>
 #include <mutex>
 #include <string>
 
 namespace vx {
+
+/// While this object lives, the current thread gets an error, EFBIG, when it writes beyond the limit of the process for files (ulimit -f),
+/// instead of a signal that would end the process.
+class BearsFileLimit {
+public:
+    BearsFileLimit();
+    ~BearsFileLimit();
+    BearsFileLimit(const BearsFileLimit&) = delete;
+    BearsFileLimit& operator=(const BearsFileLimit&) = delete;
+
+private:
+    sigset_t before_;
+    bool waiting_;          // a signal of somebody else
+};
 
 /// A file in the working directory that keeps part of a factor. It is written beside its name and replaces what stood there as
 /// a whole: nobody sees half a file, and after a failure the old one is still there. What was written can be read back through

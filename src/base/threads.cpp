@@ -3,6 +3,7 @@
 #include <pthread.h>
 #include <unistd.h>
 
+#include <cctype>
 #include <cstdlib>
 #include <new>
 #include <vector>
@@ -10,6 +11,30 @@
 namespace vx {
 
 namespace {
+
+const pid_t first_process = getpid();
+
+/// OpenMP takes memory when a thread has its first setting of its own, and ends the process when there is none. The thread that loads the
+/// library has one from now on, the same as before.
+const bool has_settings = (omp_set_num_threads(omp_get_max_threads()), true);
+
+/// What OpenMP gives its threads; 0: as the system does. Read when the library is loaded, as OpenMP does it.
+const std::size_t stack_size = [] {
+    for (const char* name : {"OMP_STACKSIZE", "GOMP_STACKSIZE"}) {
+        const char* const text = std::getenv(name);
+        char* unit = nullptr;
+        const unsigned long long size = text ? std::strtoull(text, &unit, 10) : 0;
+        if (size == 0) continue;
+        while (std::isspace(static_cast<unsigned char>(*unit))) ++unit;
+        switch (std::tolower(static_cast<unsigned char>(*unit))) {
+        case 'b': return std::size_t(size);
+        case 'm': return std::size_t(size << 20);
+        case 'g': return std::size_t(size << 30);
+        default: return std::size_t(size << 10);
+        }
+    }
+    return std::size_t(0);
+}();
 
 /// Starts so many threads that live side by side for a moment. Returns how many the system granted.
 int try_threads(int count)
@@ -20,8 +45,12 @@ int try_threads(int count)
         static_cast<std::atomic<int>*>(end)->wait(0);
         return nullptr;
     };
+    pthread_attr_t like_openmp;
+    pthread_attr_init(&like_openmp);
+    if (stack_size > 0) pthread_attr_setstacksize(&like_openmp, stack_size);
     int started = 0;
-    while (started < count && pthread_create(&threads[started], nullptr, wait, &end) == 0) ++started;
+    while (started < count && pthread_create(&threads[started], &like_openmp, wait, &end) == 0) ++started;
+    pthread_attr_destroy(&like_openmp);
     end = 1;
     end.notify_all();
     for (int i = 0; i < started; ++i) pthread_join(threads[i], nullptr);
@@ -45,18 +74,20 @@ void keep_spare_memory()
     std::free(spare);
 }
 
-int ready(int threads, bool worth_it)
+bool has_lost_threads()
 {
-    /// OpenMP keeps the threads of the last region for the next one, but after a fork() the new process waits for them forever.
-    struct Team { int threads = 1; pid_t process = getpid(); };
-    thread_local Team last;
-    keep_spare_memory();
-    if (threads <= 1 || !worth_it) return 1;
     const pid_t process = getpid();
-    if (last.threads > 1 && last.process != process) return 1;
-    if (threads > last.threads && try_threads(threads - 1) < threads - 1) return 1;
-    last = {threads, process};
-    return threads;
+    return process != first_process && gettid() == process;
+}
+
+int granted_threads(int wanted)
+{
+    thread_local int last = 1;              // OpenMP keeps the threads of the last team
+    keep_spare_memory();
+    if (wanted <= 1 || has_lost_threads()) return 1;
+    if (wanted > last && try_threads(wanted - 1) < wanted - 1) return 1;
+    last = wanted;
+    return wanted;
 }
 
 } // namespace vx

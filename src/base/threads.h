@@ -6,6 +6,7 @@
 #include <limits>
 #include <memory>
 #include <mutex>
+#include <thread>
 
 #include <omp.h>
 
@@ -21,16 +22,35 @@ inline int team_size(int planned) { return std::max(1, std::min(planned, allowed
 /// none; this throws std::bad_alloc before it comes to that.
 void keep_spare_memory();
 
-/// How many of so many threads a region may begin with. OpenMP ends the process when the system refuses it a thread; this one tries
-/// first, and answers 1 then, or when threads are not worth it. Keeps spare memory, too.
-int ready(int threads, bool worth_it = true);
+/// How many of so many threads a region may begin with: all, or 1 when the system would refuse some, for which OpenMP ends the process.
+/// Keeps spare memory, too.
+int granted_threads(int wanted);
+
+/// OpenMP keeps the threads of a region for the next one. After a fork() the new process waits forever for those that did not come along,
+/// so its first thread, for which this is true, gets no others. Threads that it starts itself do.
+bool has_lost_threads();
+
+/// Runs work() on a thread that is started for it, with the OpenMP settings of this one. False: there was none to be had.
+template <class Work> bool on_new_thread(Work&& work)
+{
+    try {
+        keep_spare_memory();
+        std::thread([&, threads = omp_get_max_threads()] {
+            omp_set_num_threads(threads);
+            work();
+        }).join();
+        return true;
+    } catch (const std::exception&) {
+        return false;
+    }
+}
 
 // Parallel regions. A team of one is the calling thread alone, without a region: that would take memory.
 
 /// Runs work() on every thread of a team.
 template <class Work> void on_team(int threads, Work&& work)
 {
-    const int team = ready(threads);
+    const int team = granted_threads(threads);
     if (team == 1) return work();
     #pragma omp parallel num_threads(team)
     work();
@@ -39,7 +59,7 @@ template <class Work> void on_team(int threads, Work&& work)
 /// Runs work() on one thread of a team whose others help with the tasks that it makes.
 template <class Work> void on_team_with_tasks(int threads, Work&& work)
 {
-    const int team = ready(threads);
+    const int team = granted_threads(threads);
     if (team == 1 && !omp_in_parallel()) return work();     // tasks would else go to the threads of the caller
     #pragma omp parallel num_threads(team)
     #pragma omp single
@@ -49,7 +69,7 @@ template <class Work> void on_team_with_tasks(int threads, Work&& work)
 /// Runs work(k) for k = 0 .. count-1, a range for each thread.
 template <class Index, class Work> void for_each_on_team(int threads, Index count, Work&& work)
 {
-    const int team = ready(threads);
+    const int team = granted_threads(threads);
     if (team == 1) {
         for (Index k = 0; k < count; ++k) work(k);
         return;
@@ -58,12 +78,25 @@ template <class Index, class Work> void for_each_on_team(int threads, Index coun
     for (Index k = 0; k < count; ++k) work(k);
 }
 
+/// The same for work that takes unequal time: whoever is free takes the next one.
+template <class Index, class Work> void for_each_in_turn(int threads, Index count, Work&& work)
+{
+    std::atomic<Index> next{0};
+    on_team(threads, [&] {
+        for (Index k; (k = next++) < count;) work(k);
+    });
+}
+
 /// While this object lives, BLAS called by the current thread works on that thread alone. Outside a parallel region the BLAS
 /// would spread even tiny products over all cores. Needed in every thread of a region too: a region of one thread does not
 /// count as parallel. The setting belongs to the thread; the rest of the process does not notice.
 class SerialBlas {
 public:
-    SerialBlas() : before_(omp_get_max_threads()) { omp_set_num_threads(1); }
+    SerialBlas() : before_(omp_get_max_threads())
+    {
+        if (omp_get_level() == 0) keep_spare_memory();      // OpenMP takes some when a thread has its first setting of its own
+        omp_set_num_threads(1);
+    }
     ~SerialBlas() { omp_set_num_threads(before_); }
     SerialBlas(const SerialBlas&) = delete;
     SerialBlas& operator=(const SerialBlas&) = delete;

@@ -54,6 +54,8 @@ template <class Term> auto sum(std::int64_t count, Term&& term)
     return total;
 }
 
+inline bool is_finite(std::int64_t count, const double* x) { return sum(count, [=](std::int64_t i) { return 0 * x[i]; }) == 0; }
+
 template <class T> void copy(std::int64_t n, const T* from, T* to)
 {
     for_each_index(n, [=](std::int64_t i) { to[i] = from[i]; });

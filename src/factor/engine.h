@@ -81,8 +81,9 @@ public:
     /// Sets supernodes to the entries of the matrix.
     void assemble(Range part, int threads)
     {
-        #pragma omp parallel for num_threads(ready(threads, a_.lower_start[part.last + 1] - a_.lower_start[part.first] > 100000)) schedule(dynamic)
-        for (int s = part.first; s <= part.last; ++s) entries_.template assemble<F>(s, supernode(s));
+        const bool quick = a_.lower_start[part.last + 1] - a_.lower_start[part.first] <= 100000;
+        for_each_in_turn(quick ? 1 : threads, part.last + 1 - part.first,
+                         [&](int k) { entries_.template assemble<F>(part.first + k, supernode(part.first + k)); });
     }
 
     /// Subtracts what some supernodes of earlier parts do to those of this one.
@@ -92,8 +93,7 @@ public:
         outside_ = &sources;
         std::atomic<int> next{part.last};                       // the last ones have most to do
         FirstFailure failure;
-        #pragma omp parallel num_threads(ready(std::min(threads, part.last - part.first + 1)))
-        failure.run(0, [&] {
+        const auto take_supernodes = [&] {
             const SerialBlas serial;
             Workspace<T> work(a_.n);
             for (int s; (s = next--) >= part.first;) {
@@ -102,7 +102,8 @@ public:
                 const auto end = std::ranges::upper_bound(first, all.end(), sources.supernodes.last, {}, &Source::supernode);
                 subtract_sources(s, supernode(s), {first, end}, work, [](int, auto&&) {});
             }
-        });
+        };
+        on_team(std::min(threads, part.last - part.first + 1), [&] { failure.run(0, take_supernodes); });
         failure.rethrow();
     }
 
@@ -163,8 +164,7 @@ private:
         Signals finished(tree.parent.size());
         std::atomic<int> next{0};
         FirstFailure failure;
-        #pragma omp parallel num_threads(ready(threads))
-        failure.run(a_.supernodes(), [&] {
+        const auto take_items = [&] {
             const SerialBlas serial;
             Workspace<T> work(a_.n);
             for (int item; (item = next++) < schedule.items();) {
@@ -179,7 +179,8 @@ private:
                     finished.raise(s);
                 }
             }
-        });
+        };
+        on_team(threads, [&] { failure.run(a_.supernodes(), take_items); });
         failure.rethrow();
     }
 

@@ -130,10 +130,4 @@ template <class Work> void for_each_part(const Analysis& a, const Factor& factor
     }
 }
 
-/// The largest modulus beside the diagonal, which tells how small a pivot may be.
-double largest_off_diagonal(const Matrix& matrix);
-
-/// Tells matrices of the same pattern apart by their values.
-std::uint64_t fingerprint(const Matrix& matrix);
-
 } // namespace vx

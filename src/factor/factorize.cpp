@@ -1,4 +1,3 @@
-#include <bit>
 #include <cmath>
 
 #include "base/error.h"
@@ -6,6 +5,8 @@
 #include "factor/file_by_file.h"
 #include "factor/factor.h"
 #include "factor/summary.h"
+#include "sparse/fingerprint.h"
+#include "sparse/values.h"
 
 namespace vx {
 
@@ -97,34 +98,6 @@ template <class Family> void factorize_to_files(const Job& job, const Family& fa
 }
 
 } // namespace
-
-double largest_off_diagonal(const Matrix& matrix)
-{
-    const Rows& rows = matrix.rows;
-    const auto* pairs = reinterpret_cast<const Complex*>(matrix.values);
-    double largest = 0;
-    for (int i = 0; i < rows.n; ++i)
-        for (int k = rows.first(i); k < rows.end(i); ++k)
-            if (rows.column(k) != i) largest = std::max(largest, is_complex(matrix.type) ? std::abs(pairs[k]) : std::abs(matrix.values[k]));
-    return largest;
-}
-
-std::uint64_t fingerprint(const Matrix& matrix)
-{
-    constexpr int lanes = 16;           // one would wait for each multiplication
-    std::uint64_t prints[lanes] = {};
-    const auto add = [&](int lane, double value) {
-        prints[lane] = (prints[lane] ^ std::bit_cast<std::uint64_t>(value)) * 0x9e3779b97f4a7c15;
-    };
-    const std::int64_t parts = matrix.rows.entries() * std::int64_t(is_complex(matrix.type) ? 2 : 1);
-    std::int64_t k = 0;
-    for (; k + lanes <= parts; k += lanes)
-        for (int lane = 0; lane < lanes; ++lane) add(lane, matrix.values[k + lane]);
-    for (; k < parts; ++k) add(0, matrix.values[k]);
-    std::uint64_t print = 0;
-    for (const std::uint64_t p : prints) print = (print ^ p) * 0x9e3779b97f4a7c15;
-    return print;
-}
 
 void factorize(const Job& job, Factor& factor)
 {

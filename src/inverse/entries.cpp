@@ -3,13 +3,17 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
+#include <numeric>
 #include <vector>
 
 #include "base/error.h"
 #include "base/part_file.h"
 #include "base/threads.h"
 #include "inverse/single_entries.h"
+#include "sparse/fingerprint.h"
 #include "sparse/permutation.h"
+#include "sparse/values.h"
+#include "symbolic/structure.h"
 
 namespace vx {
 
@@ -81,10 +85,32 @@ Missing missing_entries(const Analysis& a, const Factor& factor, const Rows& row
     std::vector<InverseEntry> places;
     for (const Entry& e : entries) places.push_back(e.place);
     Missing missing{{}, single_entries(a, factor, places, threads)};
-    const std::size_t parts = is_complex(factor.type) ? 2 : 1;
-    for (std::size_t k = 0; k < missing.value.size(); ++k) missing.value[k] *= entries[k / parts].scale;
+    for (std::size_t k = 0; k < missing.value.size(); ++k) missing.value[k] *= entries[k / parts(factor.type)].scale;
     for (const Entry& e : entries) missing.entry.push_back(e.number);
     return missing;
+}
+
+/// All entries, from a factor of the whole matrix. Where the diagonal blocks have one each, it is made anew when that takes less time than a
+/// solve for every column. values: those of the matrix; when they have changed since the factorization nothing is returned.
+Missing entries_of_whole(const Analysis& a, const Factor& factor, const Rows& rows, int threads, const double* values)
+try {
+    constexpr double solve_cost = 5;                    // of a product there, in operations of large products here
+    const Matrix matrix{factor.type, rows, values};
+    if (fingerprint(matrix) != factor.matrix) return {};
+    Plan plan = a.plan;
+    plan.separates_blocks = false;
+    const std::shared_ptr<const Analysis> whole = analyse(matrix, plan, {a.matched_row, {}, a.scaling}, nullptr);
+    if (whole->operations > solve_cost * a.n * double(a.lower_values() + a.upper_values())) return {};
+
+    auto inverse = std::make_shared<Factor>();
+    factorize({.analysis = *whole, .matrix = matrix, .options = factor.options, .scaling = factor.scaling, .threads = threads}, *inverse);
+    const std::size_t entries = rows.entries();
+    Missing all{std::vector<int>(entries), {values, values + entries * parts(factor.type)}};
+    std::iota(all.entry.begin(), all.entry.end(), 0);
+    inverse_entries(*whole, inverse, rows, Keep::nothing, threads, all.value.data());
+    return all;
+} catch (const std::exception&) {
+    return {};                                          // solves need less
 }
 
 /// Copies the inverse to the places of the caller's entries.
@@ -176,7 +202,9 @@ try {
     if (factor->holds != Factor::Holds::factor || analysis.plan.schur > 0)
         throw Failure(ErrorClass::input, 22, "no factor to invert");
     const InverseMap map(analysis, *factor);
-    const Missing missing = missing_entries(analysis, *factor, rows, map, threads);
+    Missing missing;
+    if (!analysis.foreign.empty()) missing = entries_of_whole(analysis, *factor, rows, threads, values);
+    if (missing.entry.empty()) missing = missing_entries(analysis, *factor, rows, map, threads);
     InversionTimes times;
     const auto work = [&](Factor& target) {
         if (!analysis.foreign.empty()) {
@@ -204,9 +232,9 @@ try {
         work(target);
         if (copy && keep == Keep::nothing) factor = copy;
     }
-    const std::size_t parts = is_complex(factor->type) ? 2 : 1;
+    const std::size_t length = parts(factor->type);
     for (std::size_t k = 0; k < missing.entry.size(); ++k)
-        std::copy_n(&missing.value[k * parts], parts, values + missing.entry[k] * parts);
+        std::copy_n(&missing.value[k * length], length, values + missing.entry[k] * length);
     return times;
 } catch (const std::bad_alloc&) {
     throw Failure(ErrorClass::inversion, 0);

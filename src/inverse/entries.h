@@ -14,6 +14,8 @@ enum class Keep { nothing, copy, file };
 /// With Keep::file, or when memory does not suffice for a copy, files in the working directory hold the factor meanwhile, and
 /// stay.
 ///
+/// Where diagonal blocks have factors of their own, the factor that becomes the inverse keeps its values: see copy_inverse().
+///
 /// Without the memory or the files that it takes, Failure is thrown with ErrorClass::inversion; values and factor are as before.
 InversionTimes inverse_entries(const Analysis& analysis, std::shared_ptr<Factor>& factor, const Rows& rows, Keep keep,
                                int threads, double* values);

@@ -18,61 +18,71 @@ public:
           sweep_(a, a.solves, factor, {.backward_upper = true, .before = factor.row_pivot.data(), .after = factor.column_pivot.data()},
                  x_.data())
     {
-        path_.reserve(a.supernodes());
+        reached_.reserve(a.supernodes());
+        wanted_.reserve(a.supernodes());
     }
 
     /// Entries in at most K different columns, equal ones together.
     void solve(std::span<const InverseEntry> entries, typename Field<T>::Input* values)
     {
         int lane = -1, last = -1;
-        for (const InverseEntry& e : entries) add_path(e.column);
+        for (const InverseEntry& e : entries) follow(e.column, reached, reached_);
+        for (const InverseEntry& e : entries) follow(e.row, wanted, wanted_);
         for (const InverseEntry& e : entries)
             if (e.column != last) {
                 last = e.column;
                 x_[last].set(++lane, T(1));
             }
-        std::sort(path_.begin(), path_.end());
-        for (const int s : path_) {
+        std::ranges::sort(reached_);
+        std::ranges::sort(wanted_);
+        for (const int s : reached_) {
+            if (s > wanted_.back()) break;                      // blocks that nothing wanted depends on
             const int outside = a_.solves.outside[s];
             sweep_.forward({&s, 1}, nullptr);
             if (outside > 0) sweep_.forward(Link{s, a_.height(s) - outside, outside});
         }
-        for (const InverseEntry& e : entries) add_path(e.row);
-        std::sort(path_.begin(), path_.end());
-        sweep_.backward(path_, false);
+        sweep_.backward(wanted_, false);
         lane = last = -1;
         for (const InverseEntry& e : entries) {
             if (e.column != last) ++lane;
             last = e.column;
             *values++ = x_[e.row].get(lane);
         }
-        for (const int s : path_) seen_[s] = 0;
-        path_.clear();
+        for (std::vector<int>* supernodes : {&reached_, &wanted_}) {
+            for (const int s : *supernodes) seen_[s] = 0;
+            supernodes->clear();
+        }
     }
 
 private:
-    /// The supernode of a column and all that it reaches, unless they are there already. Their right-hand sides begin with 0.
-    void add_path(int column)
+    static constexpr char reached = 1, wanted = 2;
+
+    /// Adds the supernode of an equation and all that a unit vector there reaches in L, or that its solution depends on in U. Their
+    /// right-hand sides begin with 0.
+    void follow(int equation, char mark, std::vector<int>& found)
     {
-        std::size_t next = path_.size();
-        climb(a_.supernode_of[column]);
-        for (; next < path_.size() && !a_.foreign.empty(); ++next)
-            for (const int row : a_.rows(path_[next]).last(a_.foreign[path_[next]])) climb(a_.supernode_of[row]);
+        std::size_t next = found.size();
+        climb(a_.supernode_of[equation], mark, found);
+        for (; next < found.size() && !a_.foreign.empty(); ++next) {
+            const int s = found[next];
+            if ((a_.first(s) < a_.followers) != (mark == wanted)) continue;     // its rows in other blocks belong to the other factor
+            for (const int row : a_.rows(s).last(a_.foreign[s])) climb(a_.supernode_of[row], mark, found);
+        }
     }
 
-    void climb(int s)
+    void climb(int s, char mark, std::vector<int>& found)
     {
-        for (; s >= 0 && !seen_[s]; s = a_.parent[s]) {
-            seen_[s] = 1;
-            path_.push_back(s);
-            std::fill(&x_[a_.first(s)], &x_[a_.first(s)] + a_.width(s), Lanes<T, K>());
+        for (; s >= 0 && !(seen_[s] & mark); s = a_.parent[s]) {
+            if (!seen_[s]) std::fill(&x_[a_.first(s)], &x_[a_.first(s)] + a_.width(s), Lanes<T, K>());
+            seen_[s] |= mark;
+            found.push_back(s);
         }
     }
 
     const Analysis& a_;
     Buffer<Lanes<T, K>> x_;         // only what stands on a path is ever touched
-    std::vector<char> seen_;
-    std::vector<int> path_;
+    std::vector<char> seen_;        // marks, by supernode
+    std::vector<int> reached_, wanted_;
     const Sweep<T, K> sweep_;
 };
 

@@ -1,11 +1,10 @@
 #pragma once
 
-#include <cmath>
 #include <cstdint>
 #include <vector>
 
 #include "base/buffer.h"
-#include "sparse/rows.h"
+#include "sparse/values.h"
 
 namespace vx {
 
@@ -27,15 +26,6 @@ struct Matching {
     std::vector<double> row_log;        // the largest double: no entry in this row
     std::vector<double> column_log;
 };
-
-/// The modulus of an entry, by its number in the caller's arrays.
-inline double magnitude(const Matrix& matrix, std::int64_t entry)
-{
-    const double* a = matrix.values;
-    if (!is_complex(matrix.type)) return std::abs(a[entry]);
-    const double real = a[2 * entry], imaginary = a[2 * entry + 1], square = real * real + imaginary * imaginary;
-    return square > 1e-280 && square < 1e280 ? std::sqrt(square) : std::hypot(real, imaginary);     // mostly the quick way
-}
 
 /// The logarithms of the moduli in the leading block, of symmetric types in both triangles. Zeros and what is no finite number
 /// have no entry.

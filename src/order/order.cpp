@@ -31,9 +31,12 @@ double dense_for_metis(const Pattern& graph)
 Ordering dissect_reduced(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
 {
     const bool own = options.method == Plan::Method::dissection;
-    const double dense = !options.parallel && options.metis[0] != 0 ? 0.1 * options.metis[6] : own ? 0 : dense_for_metis(graph);
+    const bool callers = !options.parallel && options.metis[0] != 0;
+    const double dense = callers ? 0.1 * options.metis[6] : own ? 0 : dense_for_metis(graph);
+    OrderingOptions ours = options;
+    if (callers) ours.attempts = std::clamp(options.metis[7], 1, 100);
     return order_reduced(graph, weight, dense, [&](const Pattern& rest, std::span<const int> weights, bool merged) {
-        return own ? dissect(rest, weights, options, merged)
+        return own ? dissect(rest, weights, ours, merged)
                    : dissect_with_metis(rest, weights, options.domains, metis_options(options.metis), merged);
     });
 }

@@ -6,9 +6,9 @@
 #include <numeric>
 
 #include "base/error.h"
-#include "order/matching.h"
 #include "sparse/group.h"
 #include "sparse/permutation.h"
+#include "sparse/values.h"
 
 namespace vx {
 

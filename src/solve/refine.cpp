@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "base/vector.h"
+#include "sparse/fingerprint.h"
 #include "sparse/product.h"
 
 namespace vx {
@@ -14,8 +15,6 @@ namespace vx {
 namespace {
 
 double ratio(double part, double whole) { return part == 0 ? 0 : part / whole; }
-
-bool is_finite(std::int64_t size, const double* x) { return sum(size, [=](std::int64_t i) { return 0 * x[i]; }) == 0; }
 
 bool is_there(const Matrix& matrix) { return matrix.values && matrix.rows.start && matrix.rows.index; }
 

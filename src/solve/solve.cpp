@@ -35,8 +35,7 @@ void solve_part_by_part(const SolveRequest& r, Factor& factor, int threads, int 
     for (int before = 0; before < panels; before += most) {
         const int count = std::min(most, panels - before);
         const auto for_each_panel = [&](auto&& work) {
-            #pragma omp parallel for num_threads(ready(std::min(threads, count))) schedule(dynamic)
-            for (int k = 0; k < count; ++k) work(*group[k], (before + k) * K);
+            for_each_in_turn(std::min(threads, count), count, [&](int k) { work(*group[k], (before + k) * K); });
         };
         for_each_panel([&](Panel<T, K>& panel, std::int64_t at) {
             panel.gather_all(int(std::min<std::int64_t>(K, columns - at)), b + at * r.length, x + at * r.length);

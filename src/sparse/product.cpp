@@ -101,15 +101,14 @@ private:
     Fit own_[measured ? Width : 1];
 };
 
-/// Shares the rows out among the threads of the region that it is called from.
+/// Rows first .. end-1 of the result.
 template <class F, int Width, bool measured, class T = typename F::Value>
-void gather(const Matrix& matrix, const T* x, Target<T, Width, measured>&& target)
+void gather(const Matrix& matrix, int first, int end, const T* x, Target<T, Width, measured>&& target)
 {
     const Rows& rows = matrix.rows;
     const T* values = reinterpret_cast<const T*>(matrix.values);
     const std::ptrdiff_t n = rows.n;
-    #pragma omp for schedule(static) nowait
-    for (int i = 0; i < rows.n; ++i) {
+    for (int i = first; i < end; ++i) {
         Sum<T, measured> sum[Width];
         for (int k = rows.first(i); k < rows.end(i); ++k)
             for (int t = 0; t < Width; ++t) sum[t].add(values[k] * x[rows.column(k) + t * n]);
@@ -168,8 +167,8 @@ std::vector<RowPart> cut(const Rows& rows, int threads)
         parts.push_back({first, end, first, end});
         first = end;
     }
-    #pragma omp parallel for schedule(dynamic, 1) num_threads(ready(threads, entries >= worth_threads))
-    for (RowPart& part : parts) {
+    for_each_on_team(entries >= worth_threads ? threads : 1, part_count, [&](int p) {
+        RowPart& part = parts[p];
         int low = part.first, high = part.end - 1;
         for (int k = rows.first(part.first); k < rows.first(part.end); ++k) {
             low = std::min(low, rows.column(k));
@@ -177,7 +176,7 @@ std::vector<RowPart> cut(const Rows& rows, int threads)
         }
         part.low = low;
         part.high = high + 1;
-    }
+    });
     return parts;
 }
 
@@ -228,23 +227,27 @@ void Product::apply_as(int columns, const double* x_values, const double* b_valu
         return Target<T, Width, measured>(n, b ? b + k * n : nullptr, y ? y + k * n : nullptr, fits + k);
     };
     Sum<T, measured>* sums = scratch_.get<Sum<T, measured>>(sums_ * std::min(columns, batch));
-    #pragma omp parallel num_threads(ready(threads_, std::int64_t(matrix_.rows.entries()) * columns >= worth_threads))
-    if (parts_.empty()) {
-        in_groups(columns, [&](auto width, int k) { gather<F, width, measured>(matrix_, x + k * n, target(width, k)); });
-    } else {
-        for (int start = 0; start < columns; start += batch) {
-            const int count = std::min(batch, columns - start);
-            #pragma omp for schedule(dynamic, 1)
-            for (const RowPart& part : parts_)
+    const int threads = std::int64_t(matrix_.rows.entries()) * columns >= worth_threads ? threads_ : 1;
+    if (parts_.empty())
+        return for_each_on_team(threads, threads, [&](int piece) {
+            const int first = int(n * piece / threads), end = int(n * (piece + 1) / threads);
+            in_groups(columns, [&](auto width, int k) { gather<F, width, measured>(matrix_, first, end, x + k * n, target(width, k)); });
+        });
+    for (int start = 0; start < columns; start += batch) {
+        const int count = std::min(batch, columns - start);
+        std::atomic<std::size_t> next{0};
+        on_team(threads, [&] {
+            for (std::size_t p; (p = next++) < parts_.size();)
                 in_groups(count, [&](auto width, int k) {
-                    scatter<F, width, measured>(matrix_, part, x + (start + k) * n, sums + k * sums_ + part.sums * width);
+                    scatter<F, width, measured>(matrix_, parts_[p], x + (start + k) * n, sums + k * sums_ + parts_[p].sums * width);
                 });
-            #pragma omp for schedule(static)
-            for (int first = 0; first < n; first += chunk)
-                in_groups(count, [&](auto width, int k) {
-                    merge<T, width, measured>(first, std::min<int>(first + chunk, n), parts_, sums + k * sums_, target(width, start + k));
-                });
-        }
+        });
+        for_each_on_team(threads, int(n + chunk - 1) / chunk, [&](int piece) {
+            const int first = piece * chunk, end = int(std::min<std::ptrdiff_t>(first + chunk, n));
+            in_groups(count, [&](auto width, int k) {
+                merge<T, width, measured>(first, end, parts_, sums + k * sums_, target(width, start + k));
+            });
+        });
     }
 }
 

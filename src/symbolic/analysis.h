@@ -9,6 +9,7 @@
 #include "base/buffer.h"
 #include "base/plan.h"
 #include "order/preprocess.h"
+#include "sparse/fingerprint.h"
 #include "sparse/rows.h"
 #include "symbolic/solve_schedule.h"
 
@@ -51,6 +52,7 @@ struct Analysis {
     Plan plan;
     int n = 0;
     int entries = 0;                        // of the caller's matrix
+    PatternPrint pattern;                   // the same
 
     // Equations. Factor position k stands for the caller's column perm[k] and for row row_of(perm[k]).
     std::vector<int> perm;

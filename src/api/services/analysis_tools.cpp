@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <new>
 #include <numeric>
 #include <utility>
@@ -11,6 +12,7 @@
 #include "api/numbering.h"
 #include "api/services/succeeds.h"
 #include "factor/factor.h"
+#include "sparse/values.h"
 #include "symbolic/structure.h"
 #include "vextral_services.h"
 
@@ -40,18 +42,21 @@ template <class Visit> void for_each_update(const vx::Analysis& a, Visit&& visit
         for (const vx::Source& source : a.sources_of(t)) visit(t, source, a.height(source.supernode) - source.first);
 }
 
-struct UpdateSize { int block, space; };
+struct UpdateSize { std::int64_t block, space; };
+
+/// For callers who have 32 bits for it.
+int shortened(std::int64_t size) { return int(std::min<std::int64_t>(size, std::numeric_limits<int>::max())); }
 
 /// The product that an update needs at one time, and the space for it together with what it is scattered from.
 UpdateSize update_size(const vx::Analysis& a, int target, const vx::Source& source, int rows)
 {
-    const int width = a.width(source.supernode), block = source.count * width;
+    const std::int64_t width = a.width(source.supernode), count = source.count, block = count * width;
     if (rows == a.height(target)) return {block, block};
     if (width == 1) return {rows, rows};
     const auto from = a.rows(source.supernode), to = a.rows(target);
     const auto place = [&](int row) { return std::lower_bound(to.begin(), to.end(), row) - to.begin(); };
     const bool spread = rows <= place(from.back()) - place(from[source.first]);
-    return {block, block + (spread ? source.count * rows : 0)};
+    return {block, block + (spread ? count * rows : 0)};
 }
 
 } // namespace
@@ -151,10 +156,13 @@ EXPORT void fntz_vextral_(const int* nsuper, const int* xsuper, const int* snode
     *tmpsiz = 0;
     succeeds([&] {
         const vx::Analysis a = structure_of(xsuper[*nsuper] - 1, *nsuper, xsuper, snode, xlindx, lindx);
-        for_each_update(a, [&](int, const vx::Source& source, int rows) {
-            *tmpsiz = std::max(*tmpsiz, rows * source.count - (source.count - 1) * source.count / 2);
+        std::int64_t space = 0;
+        for_each_update(a, [&](int, const vx::Source& source, std::int64_t rows) {
+            const std::int64_t count = source.count;
+            space = std::max(space, rows * count - (count - 1) * count / 2);
         });
-        for (int s = 0; s < *nsuper; ++s) *tmpsiz = std::max(*tmpsiz, a.below(s) * a.width(s));
+        for (int s = 0; s < *nsuper; ++s) space = std::max(space, std::int64_t(a.below(s)) * a.width(s));
+        *tmpsiz = shortened(space);
     });
 }
 
@@ -171,15 +179,17 @@ EXPORT void flops_vextral_(const int* nsuper, const int* n, const void*, int* mx
         a.plan.type = vx::MatrixType(*isym ? (complex ? 6 : -2) : (complex ? 13 : 11));
         count_operations(a);
         *gflop = a.operations / 1e9;
+        UpdateSize largest{0, 0};
         for_each_update(a, [&](int target, const vx::Source& source, int rows) {
             if (a.is_schur(source.supernode)) return;
             const UpdateSize size = update_size(a, target, source, rows);
-            *mxupd = std::max(*mxupd, size.block);
-            *tmpsiz = std::max(*tmpsiz, size.space);
+            largest = {std::max(largest.block, size.block), std::max(largest.space, size.space)};
         });
         for (int s = 0; s < *nsuper; ++s)
-            if (!a.is_schur(s)) *tmpsiz = std::max(*tmpsiz, a.below(s) * a.width(s));
-        if (*nsuper > 0) *tmpsiz = std::max(*tmpsiz, a.width(*nsuper - 1) * (a.width(*nsuper - 1) + 1));
+            if (!a.is_schur(s)) largest.space = std::max(largest.space, std::int64_t(a.below(s)) * a.width(s));
+        if (*nsuper > 0) largest.space = std::max(largest.space, a.width(*nsuper - 1) * (a.width(*nsuper - 1) + std::int64_t(1)));
+        *mxupd = shortened(largest.block);
+        *tmpsiz = shortened(largest.space);
     });
 }
 

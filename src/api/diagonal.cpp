@@ -1,0 +1,88 @@
+#include "api/diagonal.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "api/handle.h"
+#include "api/input_check.h"
+#include "api/outputs.h"
+#include "base/error.h"
+#include "base/vector.h"
+#include "solve/diagonal.h"
+
+namespace vx {
+
+namespace {
+
+bool is_diagonal(const Request& r, const Handle* handle)
+{
+    if (!is_known(r.type) || !r.takes_steps() || r.iparm(Parameter::iterative_solver) == 1) return false;
+    if (!r.ia || !r.ja || r.n < 0 || !has_known_size(r, handle)) return false;
+    const bool may_be_anything = r.phase == 33 && handle;       // solves with a factor need no matrix
+    return (!may_be_anything || has_one_entry_a_row(r)) && has_diagonal_shape(r.matrix());
+}
+
+/// Single steps, partial solves, Schur blocks, orders that are returned and several matrices take a factor, whatever the matrix.
+bool wants_factor(const Request& r)
+{
+    if (r.factors > 1) return true;
+    if (r.factorizes() && r.iparm(Parameter::pivot_order) > 0) return true;
+    if (!r.analyses()) return r.solves() && r.iparm(Parameter::solve_step) != 0;
+    const bool parts = r.iparm(Parameter::partial_solve) > 0 || r.iparm(Parameter::schur) > 0;
+    return r.iparm(Parameter::caller_order) < 0 || (r.iparm(Parameter::own_values) == 1 && parts);
+}
+
+[[noreturn]] void refuse(const char* why) { throw Failure(ErrorClass::numerical, -1, why); }
+
+} // namespace
+
+bool needs_no_factor(Request& r)
+{
+    const Handle* const handle = handle_of(r.pt);
+    if (!is_diagonal(r, handle)) return false;
+    const bool has_factor = handle && handle->analysis->n == r.n && handle->analysis->entries == r.n;   // that of another matrix does not count
+    if (has_factor) return false;
+    if (!wants_factor(r)) return true;
+    if (!handle || r.factors == 1) r.phase = 10 + r.phase % 10;
+    return false;
+}
+
+int solve_without_factor(const Request& r)
+{
+    check_columns(r);
+    if (r.phase != 11) check_array(r.a, "a");
+    check_vectors(r);
+    const bool transposed = r.iparm(Parameter::transposed) > 0;
+    if (!transposed) r.iparm(Parameter::transposed) = -1;
+    Outputs outputs;
+    outputs.memory.emplace();
+    outputs.factor_size = r.n;
+    outputs.operations = 1000.0 * r.n;
+    outputs.iteration = 0;
+    if (r.phase == 11) {
+        write(outputs, r);
+        return 0;
+    }
+    const DiagonalCheck check = check_diagonal(r.matrix());
+    if (!is_complex(MatrixType(r.type))) {
+        outputs.positive = check.positive;
+        outputs.negative = check.negative;
+        outputs.log_determinant = check.log_determinant;
+    } else if (r.iparm(Parameter::determinant) == 1) {
+        outputs.log_determinant = check.log_determinant;
+        if (!is_hermitian(MatrixType(r.type))) outputs.determinant_phase = check.phase;
+    }
+    write(outputs, r);
+    if (check.error != 0 && (r.phase == 23 || r.phase == 33)) return int(ErrorClass::internal);
+    if (check.error > 0) return check.error;
+    if (check.error < 0) refuse("a pivot is zero");
+    if (!std::isfinite(check.log_determinant)) refuse("the matrix contains what is not a number");
+    if (!r.solves()) return 0;
+    double* const x = r.x ? r.x : r.b;
+    solve_diagonal(r.matrix(), transposed, r.columns, r.b, x);
+    if (r.iparm(Parameter::solution_in_b) == 1 && x != r.b) std::copy_n(x, r.values(), r.b);
+    if (!is_finite(r.values(), x)) refuse("the solution is too large");
+    return 0;
+}
+
+} // namespace vx

@@ -1,0 +1,65 @@
+#include "sparse/fingerprint.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <vector>
+
+#include "base/threads.h"
+#include "base/vectorized.h"
+
+namespace vx {
+
+namespace {
+
+typedef std::uint32_t Word __attribute__((may_alias));
+
+/// Sums of powers of an odd number times the words, many side by side.
+VECTORIZED std::uint64_t digest_piece(const Word* words, std::size_t count)
+{
+    constexpr int lanes = 32;
+    constexpr std::uint32_t factor = 0x9e3779b1;
+    std::uint32_t sum[lanes] = {};
+    std::size_t k = 0;
+    for (; k + lanes <= count; k += lanes)
+        for (int lane = 0; lane < lanes; ++lane) sum[lane] = sum[lane] * factor + words[k + lane];
+    for (int lane = 0; k < count; ++k, ++lane) sum[lane] = sum[lane] * factor + words[k];
+    std::uint64_t result = count;
+    for (const std::uint32_t s : sum) result = (result ^ s) * 0x9e3779b97f4a7c15;
+    return result;
+}
+
+/// Pieces of one length, whatever the number of threads.
+std::uint64_t digest(const void* data, std::size_t bytes)
+{
+    constexpr std::size_t length = 1 << 18, worth_threads = 1 << 22;
+    const auto* words = static_cast<const Word*>(data);
+    const std::size_t count = bytes / sizeof *words, pieces = (count + length - 1) / length;
+    if (pieces <= 1) return digest_piece(words, count);
+    std::vector<std::uint64_t> piece(pieces);
+    for_each_on_team(count < worth_threads ? 1 : std::min(allowed_threads(), 4), pieces,
+                     [&](std::size_t k) { piece[k] = digest_piece(words + k * length, std::min(length, count - k * length)); });
+    return digest_piece(reinterpret_cast<const Word*>(piece.data()), 2 * pieces);
+}
+
+} // namespace
+
+std::uint64_t fingerprint(const Matrix& matrix)
+{
+    return digest(matrix.values, matrix.rows.entries() * sizeof(double) * (is_complex(matrix.type) ? 2 : 1));
+}
+
+PatternPrint::PatternPrint(const Rows& rows)
+    : n_(rows.n), entries_(rows.entries()), starts_(digest(rows.start, (rows.n + std::size_t(1)) * sizeof(int))),
+      columns_(digest(rows.index, entries_ * sizeof(int)))
+{
+}
+
+bool PatternPrint::matches(const Rows& rows) const
+{
+    if (rows.n != n_ || rows.first(0) != 0) return false;
+    for (int i = 0; i < n_; ++i)
+        if (rows.end(i) < rows.first(i) || rows.end(i) > entries_) return false;
+    return digest(rows.start, (n_ + std::size_t(1)) * sizeof(int)) == starts_ && digest(rows.index, entries_ * sizeof(int)) == columns_;
+}
+
+} // namespace vx

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cmath>
+#include <cstdint>
+
+#include "sparse/rows.h"
+
+// What is asked of the caller's values.
+
+namespace vx {
+
+/// Doubles that make a number.
+constexpr int parts(MatrixType type) { return is_complex(type) ? 2 : 1; }
+
+/// The modulus of an entry, by its number in the caller's arrays.
+inline double magnitude(const Matrix& matrix, std::int64_t entry)
+{
+    const double* a = matrix.values;
+    if (!is_complex(matrix.type)) return std::abs(a[entry]);
+    const double real = a[2 * entry], imaginary = a[2 * entry + 1], square = real * real + imaginary * imaginary;
+    return square > 1e-280 && square < 1e280 ? std::sqrt(square) : std::hypot(real, imaginary);     // mostly the quick way
+}
+
+/// The largest modulus beside the diagonal, which tells how small a pivot may be.
+double largest_off_diagonal(const Matrix& matrix);
+
+} // namespace vx
