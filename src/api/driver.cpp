@@ -196,13 +196,13 @@ void Call::solve()
 void Call::iterate(const IterationMode& mode, bool old_factor)
 {
     const double start = wall_seconds();
-    KrylovResult result = solve_by_iteration(r_, mode, *handle_->analysis, *factor_, *slot_);
+    KrylovResult result = solve_by_iteration(r_, mode, *handle_->analysis, *factor_, *slot_, old_factor);
     if (result.status != 0 && old_factor && !mode.patient && r_.phase != 33) {
         const std::lock_guard lock(handle_->mutex);
         factorize();
         factor_ = slot_->factor;
         return_numbers();
-        result = solve_by_iteration(r_, mode, *handle_->analysis, *factor_, *slot_);
+        result = solve_by_iteration(r_, mode, *handle_->analysis, *factor_, *slot_, false);
     }
     times_.iteration = wall_seconds() - start;
     out_.iteration = result.report();

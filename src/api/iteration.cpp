@@ -15,16 +15,9 @@ namespace vx {
 namespace {
 
 /// Iterations that take about as long as a new factorization are still worth it.
-KrylovOptions krylov_options(const IterationMode& mode, int kind, double factorization, double solve)
+int worthwhile_steps(int kind, double factorization, double solve)
 {
-    KrylovOptions options;
-    options.conjugate_gradients = mode.conjugate_gradients;
-    options.tolerance = mode.tolerance;
-    if (mode.patient) return options;
-    const double steps = 3 * kind * factorization / std::max(solve, 1e-10) * 0.45f + 1;
-    options.steps = int(std::min(steps, 100.0));
-    options.checkpoint = options.steps / 2 + 1;
-    return options;
+    return int(std::min(3 * kind * factorization / std::max(solve, 1e-10) * 0.45f + 1, 100.0));
 }
 
 } // namespace
@@ -44,7 +37,8 @@ bool IterationMode::keeps_factor(const Request& request, const Slot& slot) const
     return wanted && request.phase / 10 == 2 && request.iparm(Parameter::iteration) >= 0 && slot.steps > (patient ? 0 : 4);
 }
 
-KrylovResult solve_by_iteration(const Request& r, const IterationMode& mode, const Analysis& analysis, const Factor& factor, Slot& slot)
+KrylovResult solve_by_iteration(const Request& r, const IterationMode& mode, const Analysis& analysis, const Factor& factor, Slot& slot,
+                                bool old_factor)
 {
     const SolveOptions options = solve_options(r, analysis.plan);
     const auto solve = [&](const double* in, double* out) { vx::solve(analysis, factor, options, r.columns, in, out); };
@@ -54,8 +48,15 @@ KrylovResult solve_by_iteration(const Request& r, const IterationMode& mode, con
     const double start = wall_seconds();
     solve(b, x);
     const int kind = std::abs(r.iparm(Parameter::old_factor)) % 10;
-    KrylovOptions krylov = krylov_options(mode, kind, slot.seconds, wall_seconds() - start);
+    KrylovOptions krylov;
+    krylov.conjugate_gradients = mode.conjugate_gradients;
+    krylov.tolerance = mode.tolerance;
     krylov.trace = r.messages != 0;
+    const int steps = mode.patient ? krylov.steps : worthwhile_steps(kind, slot.seconds, wall_seconds() - start);
+    if (old_factor && !mode.patient) {      // a new factor leaves nothing to give way to
+        krylov.steps = steps;
+        krylov.checkpoint = steps / 2 + 1;
+    }
 
     Product product(r.matrix(), options.transposed, options.threads);
     const auto multiply = [&](const double* in, double* out) { product.multiply(r.columns, in, out); };
@@ -76,7 +77,7 @@ KrylovResult solve_by_iteration(const Request& r, const IterationMode& mode, con
         }
     }
 
-    std::atomic_ref(slot.steps).store(result.status == 0 ? krylov.steps : 0, std::memory_order_relaxed);
+    std::atomic_ref(slot.steps).store(result.status == 0 ? steps : 0, std::memory_order_relaxed);
     if (result.status == 0 && r.iparm(Parameter::solution_in_b) == 1) std::copy_n(x, r.values(), r.b);
     return result;
 }

@@ -19,7 +19,8 @@ struct IterationMode {
     double tolerance = 1e-12;
 };
 
-/// Solves by iteration. Without success the next call that can factorizes.
-KrylovResult solve_by_iteration(const Request& request, const IterationMode& mode, const Analysis& analysis, const Factor& factor, Slot& slot);
+/// Solves by iteration. Without success the next call that can factorizes. old_factor: a factorization could take its place.
+KrylovResult solve_by_iteration(const Request& request, const IterationMode& mode, const Analysis& analysis, const Factor& factor, Slot& slot,
+                                bool old_factor);
 
 } // namespace vx

@@ -90,6 +90,16 @@ template <class T> std::unique_ptr<T, typename Buffer<T>::Release> Buffer<T>::al
     return {static_cast<T*>(Memory::allocate(size * sizeof(T))), Release{size * sizeof(T)}};
 }
 
+/// What vectors and buffers have taken.
+template <class... Vector> std::size_t bytes_of(const Vector&... vectors)
+{
+    const auto bytes = [](const auto& v) {
+        if constexpr (requires { v.capacity(); }) return v.capacity() * sizeof(v[0]);
+        else return v.bytes();
+    };
+    return (std::size_t(0) + ... + bytes(vectors));
+}
+
 /// Work space that grows, is reused and is never shared: one per thread or call. What it held is lost when it grows.
 class Scratch {
 public:

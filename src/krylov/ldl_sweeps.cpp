@@ -123,8 +123,7 @@ template <class T> template <class V> void LdlSweeps<T>::forward(const V* values
     const auto down = [&](const Pivot& p, int from, int to, T* target) {
         push(p.wide, values + p.value, place_.data() + p.place, from, to, x[p.at], p.wide ? x[p.at + 1] : T(), target);
     };
-    #pragma omp parallel for schedule(dynamic, 1) num_threads(threads)
-    for (int t = 0; t < tasks; ++t) {
+    for_each_in_turn(threads, tasks, [&](int t) {
         T* const apart = apart_.data() + std::size_t(t) * behind;
         std::fill_n(apart, behind, T());
         for (std::size_t k = first_[t]; k < first_[t + 1]; ++k) {
@@ -132,7 +131,7 @@ template <class T> template <class V> void LdlSweeps<T>::forward(const V* values
             down(p, 0, p.inner, x);
             down(p, p.inner, p.size, apart - split_);
         }
-    }
+    });
     for (int t = 0; t < tasks; ++t)
         for (int i = 0; i < behind; ++i) x[split_ + i] += apart_[std::size_t(t) * behind + i];
     for (std::size_t k = first_[tasks]; k < first_[tasks + 1]; ++k) down(pivots_[k], 0, pivots_[k].size, x);
@@ -158,9 +157,9 @@ template <class T> template <class V> void LdlSweeps<T>::backward(const V* value
         x[p.at] = own;
     };
     for (std::size_t k = first_[tasks + 1]; k-- > first_[tasks];) up(pivots_[k]);
-    #pragma omp parallel for schedule(dynamic, 1) num_threads(threads)
-    for (int t = 0; t < tasks; ++t)
+    for_each_in_turn(threads, tasks, [&](int t) {
         for (std::size_t k = first_[t + 1]; k-- > first_[t];) up(pivots_[k]);
+    });
 }
 
 template <class T> void LdlSweeps<T>::forward(T* x, int threads) const

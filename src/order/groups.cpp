@@ -103,6 +103,7 @@ Pattern merged(const Pattern& graph, const Groups& equal)
 Ordering expanded(const Ordering& ordering, const Groups& groups)
 {
     Ordering result;
+    result.bytes = ordering.bytes;
     std::vector<int> start{0};                          // positions of vertices by positions of groups
     for (const int g : ordering.perm) {
         const auto members = groups.members(g);

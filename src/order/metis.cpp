@@ -114,12 +114,13 @@ Ordering dissect_with_metis(const Pattern& graph, std::span<const int> weight, i
     std::vector<int> weights(weight.begin(), weight.end());
     if (weights.empty()) weights.assign(graph.n, 1);
     int n = graph.n;
+    result.bytes = sizeof(int) * (6 * std::size_t(graph.entries()) + 24 * std::size_t(n));
     const std::lock_guard turn(metis_turn);
     if (leaves == 1) {
         check(METIS_NodeND(&n, start.data(), index.data(), weights.data(), options.data(), result.perm.data(), position.data()));
     } else {
         // Without memory this one would end the process.
-        Buffer<int>(6 * std::size_t(graph.entries()) + 24 * std::size_t(n));
+        Buffer<int>(result.bytes / sizeof(int));
         Sizes sizes(leaves);
         check(METIS_NodeNDP(n, start.data(), index.data(), weights.data(), leaves, options.data(), result.perm.data(),
                             position.data(), sizes.data()));

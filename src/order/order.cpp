@@ -91,6 +91,7 @@ Ordering approximate_minimum_degree(const Pattern& graph)
     amd_2(n, start.data(), lists.data(), part(0), int(space), graph.entries(), part(1), part(2), result.perm.data(), part(3), part(4),
           part(5), part(6), control, info);
     result.operations = n + 2 * info[AMD_NMULTSUBS_LDL];
+    result.bytes = bytes_of(work, lists, start);
     return result;
 }
 
@@ -116,7 +117,7 @@ Ordering exact_minimum_degree(const Pattern& graph, std::span<const int> weight)
 {
     const double longest = longest_to_eliminate(graph, graph.n), average = double(graph.entries()) / std::max(graph.n, 1);
     const auto order_rest = [](const Pattern& rest, std::span<const int> weights, bool) {
-        return Ordering{minimum_degree(rest, {}, weights).perm, {}, 0, {}};
+        return Ordering{minimum_degree(rest, {}, weights).perm, {}, 0, {}, 2 * rest.bytes()};
     };
     return longest < graph.n ? order_reduced(graph, weight, longest / average, order_rest) : order_rest(graph, weight, false);
 }

@@ -16,6 +16,7 @@ struct Ordering {
     double operations = 0;          // of a factorization, nearly: the squares of its column lengths. 0: not told
     std::vector<Range> parts;       // all parts of the dissection that the domains come from, as positions. Part k was divided
                                     // into 2k+1 and 2k+2, behind which their separator lies. Not there: last < first
+    std::size_t bytes = 0;          // that finding it took at one time, nearly
 };
 
 /// The leaves among parts that are numbered as in an Ordering, lowest positions first.

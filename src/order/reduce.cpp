@@ -136,6 +136,7 @@ Ordering order_thinned(const Pattern& graph, const OrderingMethod& method)
     const Ordering last = method(rest, {}, false);
     for (const int v : last.perm) result.perm.push_back(vertices[v]);
     result.operations += last.operations;
+    result.bytes = last.bytes;
     return result;
 }
 

@@ -255,6 +255,9 @@ Ordering Dissection::result() const
     invert(position_, ordering.perm.data());
     ordering.domains = leaves(parts_);
     ordering.parts = parts_;
+    ordering.bytes = bytes_of(position_, ones_, memory_);
+    for (const Workspace& w : workspace_)
+        ordering.bytes += bytes_of(w.number, w.number_around, w.coarsener, w.cut, w.separators[0], w.separators[1], w.separators[2]);
     return ordering;
 }
 

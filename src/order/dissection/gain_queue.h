@@ -3,6 +3,8 @@
 #include <utility>
 #include <vector>
 
+#include "base/buffer.h"
+
 namespace vx::dissection {
 
 /// Vertices by gain, the largest first. Buckets serve small gains on larger graphs and give back equal gains in reverse order of
@@ -23,6 +25,8 @@ public:
     void update(int v, int before, int after);
     int top() const;                                    // -1: empty
     int pop();
+
+    std::size_t bytes() const { return bytes_of(place_, head_, before_, after_, heap_); }
 
 private:
     using Item = std::pair<int, int>;                   // gain, vertex
