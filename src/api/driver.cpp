@@ -326,7 +326,7 @@ int run(const Request& request) noexcept
     }
     int error = 0;
     const bool needs_team = request.iparm(Parameter::threads) != 1;
-    if (needs_team && has_lost_threads() && on_new_thread([&] { error = run(request); })) return error;
+    if (needs_team && has_lost_threads() && on_deputy([&] { error = run(request); })) return error;
     return guarded(request, [&] {
         Request r = request;
         if (needs_no_factor(r)) return solve_without_factor(r);

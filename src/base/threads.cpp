@@ -6,6 +6,7 @@
 #include <cctype>
 #include <cstdlib>
 #include <new>
+#include <thread>
 #include <vector>
 
 namespace vx {
@@ -57,6 +58,32 @@ int try_threads(int count)
     return started;
 }
 
+/// A thread that takes one piece of work after the other. It lives as long as the process, so that OpenMP keeps its team.
+class Deputy {
+public:
+    Deputy() { std::thread([this] { serve(); }).detach(); }
+
+    void run(const std::function<void()>& work)
+    {
+        work_ = &work;
+        work_.notify_all();
+        work_.wait(&work);
+    }
+
+private:
+    [[noreturn]] void serve()
+    {
+        for (;;) {
+            work_.wait(nullptr);
+            (*work_.load())();
+            work_ = nullptr;
+            work_.notify_all();
+        }
+    }
+
+    std::atomic<const std::function<void()>*> work_{nullptr};
+};
+
 } // namespace
 
 int allowed_threads()
@@ -80,14 +107,34 @@ bool has_lost_threads()
     return process != first_process && gettid() == process;
 }
 
-int granted_threads(int wanted)
+bool on_deputy(const std::function<void()>& work)
 {
-    thread_local int last = 1;              // OpenMP keeps the threads of the last team
+    static pid_t process;
+    static Deputy* deputy;                      // never released: its thread uses it until the end
+    const int threads = omp_get_max_threads();
+    try {
+        keep_spare_memory();
+        if (process != getpid()) deputy = new Deputy;
+        process = getpid();
+    } catch (const std::exception&) {
+        return false;
+    }
+    deputy->run([&] {
+        omp_set_num_threads(threads);
+        work();
+    });
+    return true;
+}
+
+Team granted_team(int wanted)
+{
+    thread_local int last = 1;
     keep_spare_memory();
-    if (wanted <= 1 || has_lost_threads()) return 1;
-    if (wanted > last && try_threads(wanted - 1) < wanted - 1) return 1;
-    last = wanted;
-    return wanted;
+    if (wanted <= 1 || has_lost_threads()) return {1, 1};
+    if (wanted > last && try_threads(wanted - 1) < wanted - 1) return {1, 1};
+    const int allowed = omp_get_max_threads();
+    last = std::max(wanted, allowed == 1 ? last : std::min(last, allowed));     // 1: that is what SerialBlas sets
+    return {wanted, last};
 }
 
 } // namespace vx

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <atomic>
 #include <exception>
+#include <functional>
 #include <limits>
 #include <memory>
 #include <mutex>
-#include <thread>
 
 #include <omp.h>
 
@@ -22,44 +22,47 @@ inline int team_size(int planned) { return std::max(1, std::min(planned, allowed
 /// none; this throws std::bad_alloc before it comes to that.
 void keep_spare_memory();
 
-/// How many of so many threads a region may begin with: all, or 1 when the system would refuse some, for which OpenMP ends the process.
-/// Keeps spare memory, too.
-int granted_threads(int wanted);
+/// Threads of a region. OpenMP keeps them for the next one, but ends those that a smaller region has no use for, and starting threads
+/// takes longer than many a region. So regions stay as large as they were, and only the first threads work.
+struct Team {
+    int working, size;
+};
 
-/// OpenMP keeps the threads of a region for the next one. After a fork() the new process waits forever for those that did not come along,
-/// so its first thread, for which this is true, gets no others. Threads that it starts itself do.
+/// All that are wanted, or 1 when the system would refuse some, for which OpenMP ends the process. Keeps spare memory, too.
+Team granted_team(int wanted);
+
+/// After a fork() the new process waits forever for the threads that OpenMP kept and that did not come along, so its first thread, for
+/// which this is true, gets no others. Threads that it starts itself do.
 bool has_lost_threads();
 
-/// Runs work() on a thread that is started for it, with the OpenMP settings of this one. False: there was none to be had.
-template <class Work> bool on_new_thread(Work&& work)
-{
-    try {
-        keep_spare_memory();
-        std::thread([&, threads = omp_get_max_threads()] {
-            omp_set_num_threads(threads);
-            work();
-        }).join();
-        return true;
-    } catch (const std::exception&) {
-        return false;
-    }
-}
+/// Runs work() on a thread that stands in for the first one of a forked process, with its OpenMP settings. False: there was none to be
+/// had. For that first thread only.
+bool on_deputy(const std::function<void()>& work);
 
 // Parallel regions. A team of one is the calling thread alone, without a region: that would take memory.
+
+/// Runs work(k, all) on every thread k of a team.
+template <class Work> void on_numbered_team(int threads, Work&& work)
+{
+    const Team team = granted_team(threads);
+    if (team.working == 1) return work(0, 1);
+    #pragma omp parallel num_threads(team.size)
+    {
+        const int k = omp_get_thread_num(), all = std::min(team.working, omp_get_num_threads());
+        if (k < all) work(k, all);
+    }
+}
 
 /// Runs work() on every thread of a team.
 template <class Work> void on_team(int threads, Work&& work)
 {
-    const int team = granted_threads(threads);
-    if (team == 1) return work();
-    #pragma omp parallel num_threads(team)
-    work();
+    on_numbered_team(threads, [&](int, int) { work(); });
 }
 
 /// Runs work() on one thread of a team whose others help with the tasks that it makes.
 template <class Work> void on_team_with_tasks(int threads, Work&& work)
 {
-    const int team = granted_threads(threads);
+    const int team = granted_team(threads).working;
     if (team == 1 && !omp_in_parallel()) return work();     // tasks would else go to the threads of the caller
     #pragma omp parallel num_threads(team)
     #pragma omp single
@@ -69,13 +72,10 @@ template <class Work> void on_team_with_tasks(int threads, Work&& work)
 /// Runs work(k) for k = 0 .. count-1, a range for each thread.
 template <class Index, class Work> void for_each_on_team(int threads, Index count, Work&& work)
 {
-    const int team = granted_threads(threads);
-    if (team == 1) {
-        for (Index k = 0; k < count; ++k) work(k);
-        return;
-    }
-    #pragma omp parallel for schedule(static) num_threads(team)
-    for (Index k = 0; k < count; ++k) work(k);
+    on_numbered_team(threads, [&](int own, int all) {
+        const Index each = count / all, longer = count % all, first = own * each + std::min<Index>(own, longer);
+        for (Index k = first; k < first + each + (Index(own) < longer); ++k) work(k);
+    });
 }
 
 /// The same for work that takes unequal time: whoever is free takes the next one.
