@@ -5,12 +5,14 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <cstdlib>
 #include <limits>
 #include <new>
 
 #include <malloc.h>
 
+#include "support/arrays.h"
 #include "support/folder.h"
 #include "support/solver.h"
 #include "vextral_records.h"
@@ -109,6 +111,55 @@ TEST(MemoryOfServices, OrderingsKeepTheOrderWithout)
     std::free(matrix);
     EXPECT_EQ(std::vector(perm, perm + 2), (std::vector{0, 1}));
     EXPECT_EQ(std::vector(domain, domain + 2), (std::vector{0, 1}));
+}
+
+/// Starves work of each allocation and all that follow. check(failed) tells whether it was refused. The test itself takes memory, too; where
+/// that fails there is nothing to see.
+template <class Work, class Check> void starve(Work&& work, Check&& check)
+{
+    int refusals = 0;
+    for_good = true;
+    for (long allocations = 0, failed = 1; failed; ++allocations) {
+        bool own = false;
+        left = allocations;
+        try {
+            work();
+        } catch (const std::bad_alloc&) {
+            own = true;
+        }
+        failed = left < 0;
+        left = plenty;
+        if (!own) refusals += check(failed);
+    }
+    EXPECT_GT(refusals, 3);
+}
+
+TEST(MemoryOfServices, FactorsInArraysTellThatThereIsNone)
+{
+    for (const Kind& kind : kinds) {
+        SCOPED_TRACE(kind.name);
+        Problem p = random_grid(kind.type, 6, 6, 3, 8);
+        Arrays arrays(kind, p, Handle(kind, p));
+        const std::vector<double> b = random_vector(std::size_t(p.n) * p.parts()), matrix = p.a;
+        std::vector<double> x;
+        const auto check_error = [&](bool failed) {
+            EXPECT_EQ(arrays.error, failed ? 5014 : 0);
+            return failed;
+        };
+        for (const Call& factorize : kind.factorize) starve([&] { arrays.factorize(factorize); }, check_error);
+        starve([&] { arrays.solve(x = b, 1); },
+               [&](bool failed) {
+                   const auto missing = std::ranges::count_if(x, [](double v) { return std::isnan(v); });
+                   EXPECT_TRUE(failed ? missing == std::ssize(x) : residual(p, x, b) < 1e-6);
+                   return failed;
+               });
+        if (!kind.inverse) continue;
+        starve([&] { arrays.invert(1); },
+               [&](bool failed) {
+                   EXPECT_EQ(p.a == matrix, failed) << "it must still be there";
+                   return check_error(failed);
+               });
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Calls, Memory, testing::Values(

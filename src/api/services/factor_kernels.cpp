@@ -87,9 +87,11 @@ void cut_for_files(const Arguments& arg, int domains, Analysis& a)
     for (int s = 0; s < next; ++s) a.lower_start[s + 1] = a.lower_start[s] + std::int64_t(a.height(s)) * a.width(s);
 }
 
-/// Entries at positions among the values become entries at places in their column.
-InputMap::Part input_part(const Analysis& a, const int* first, const std::int64_t* position, const int* entry, bool upper)
+/// Entries at positions among the values become entries at places in their column. entries: how many the matrix has.
+InputMap::Part input_part(const Analysis& a, const int* first, const std::int64_t* position, const int* entry, int entries, bool upper)
 {
+    for (int j = 0; j < a.n; ++j)
+        if (first[j] < 1 || first[j + 1] < first[j]) throw Failure(ErrorClass::numerical, 0, "the columns of the map are in no order");
     InputMap::Part part{{}, Buffer<int>(first[a.n] - 1), Buffer<int>(first[a.n] - 1)};
     for (int j = 0; j <= a.n; ++j) part.first.push_back(first[j] - 1);
     for (int s = 0; s < a.supernodes(); ++s)
@@ -97,8 +99,10 @@ InputMap::Part input_part(const Analysis& a, const int* first, const std::int64_
             const std::int64_t start = upper ? a.upper_start[s] + std::int64_t(j) * a.below(s) - a.width(s)
                                              : a.lower_start[s] + std::int64_t(j) * a.height(s);
             for (int k = part.first[a.first(s) + j]; k < part.first[a.first(s) + j + 1]; ++k) {
-                const int place = int(std::abs(position[k]) - 1 - start);
-                part.place[k] = position[k] < 0 ? ~place : place;
+                const std::int64_t place = std::abs(position[k]) - 1 - start;
+                if (place < (upper ? a.width(s) : 0) || place >= a.height(s) || entry[k] < 1 || entry[k] > entries)
+                    throw Failure(ErrorClass::numerical, 0, "an entry leaves its column");
+                part.place[k] = int(position[k] < 0 ? ~place : place);
                 part.entry[k] = entry[k] - 1;
             }
         }
@@ -123,8 +127,16 @@ std::vector<double> scaled_entries(const Analysis& a, const Arguments& arg, cons
     return scaled;
 }
 
+/// Interchanges stay inside their supernodes.
 void load_pivots(const Analysis& a, const int* row, const int* column, Factor& factor)
 {
+    const auto is_inside = [&](const int* pivot) {
+        for (int j = 0; j < a.n; ++j)
+            if (std::abs(pivot[j]) < 1 || std::abs(pivot[j]) > a.width(a.supernode_of[j])) return false;
+        return true;
+    };
+    if ((!is_positive(factor.type) && !is_inside(row)) || (is_general(factor.type) && !is_inside(column)))
+        throw Failure(ErrorClass::numerical, 0, "interchanges leave their supernode");
     if (!is_positive(factor.type)) factor.row_pivot.assign(row, row + a.n);
     if (is_general(factor.type)) factor.column_pivot.assign(column, column + a.n);
 }
@@ -138,25 +150,23 @@ void factorize_arrays(MatrixType type, bool single, const FactorList& list, void
     factor.type = type;
     factor.options = {.pairs = list.single_pivots && !arg.word(list.single_pivots), .single_precision = single};
     *arg.at<int>(list.error) = guarded([&] {
-        Analysis a = arrays.structure();
+        Analysis a = arrays.structure(arg.word(list.nschur));
         order_by_position(a);
         a.plan.type = type;
-        a.plan.schur = arg.word(list.nschur);
-        const int* entry = arg.at<int>(list.luperm);
-        const int* const first = arg.at<int>(list.xluperm);
+        const int *const entry = arg.at<int>(list.luperm), *const first = arg.at<int>(list.xluperm), *const upper_first = arg.at<int>(list.xuperm);
+        const int items = first[a.n] - 1 + (upper_first ? upper_first[a.n] - 1 : 0);
         if (list.domains)                                       // values are numbered anew in each part
             for (int s = 0; s < a.supernodes(); ++s) a.lower_start[s] = std::max<std::int64_t>(arrays.lower_start[a.first(s)] - 1, 0);
-        a.input.lower = input_part(a, first, arg.at<std::int64_t>(list.lupos), entry, false);
+        a.input.lower = input_part(a, first, arg.at<std::int64_t>(list.lupos), entry, items, false);
         if (list.domains) {
             a.lower_start[0] = 0;
             cut_for_files(arg, list.domains, a);
         }
         a.input.upper.first.resize(a.n + 1);
-        if (list.unz) a.input.upper = input_part(a, arg.at<int>(list.xuperm), arg.at<std::int64_t>(list.upos), entry + first[a.n] - 1, true);
+        if (list.unz) a.input.upper = input_part(a, upper_first, arg.at<std::int64_t>(list.upos), entry + first[a.n] - 1, items, true);
         find_sources(a);
         count_operations(a);
 
-        const int items = int(a.input.lower.entry.size() + a.input.upper.entry.size());
         std::vector<int> start(a.n + 1, items);                 // all that a factorization asks of the rows is how many entries there are
         std::vector<double> scaled;
         if (has_matching(type) && arg.word(list.iscale) > 0) scaled = scaled_entries(a, arg, list);
@@ -195,12 +205,12 @@ void solve_arrays(MatrixType type, bool single, const SolveList& list, void* con
     const Arguments arg{all};
     const FactorArrays arrays{arg.word(5), arg.at<int>(7), arg.at<std::int64_t>(8), arg.at<int>(9), arg.at<std::int64_t>(10),
                               arg.at<void>(list.lnz), arg.at<std::int64_t>(list.xunz), arg.at<void>(list.unz)};
+    const int columns = list.columns ? std::max(0, arg.word(list.columns)) : 1;
     const int error = guarded([&] {
-        Analysis a = arrays.structure();
+        Analysis a = arrays.structure(arg.word(list.nschur));
         order_by_position(a);
         a.plan.type = type;
-        a.plan.schur = arg.word(list.nschur);
-        a.marked = arg.word(list.nprhs);
+        a.marked = std::clamp(arg.word(list.nprhs), 0, a.n);
         a.solves = schedule_solves(a);
         Factor factor;
         factor.type = type;
@@ -215,15 +225,16 @@ void solve_arrays(MatrixType type, bool single, const SolveList& list, void* con
         }
         const SolveOptions options{.transposed = arg.word(list.transposed) != 0, .step = arg.word(list.step),
                                    .partial = a.marked ? arg.word(list.partial) : 0, .threads = std::max(1, arg.word(list.threads))};
-        const int columns = list.columns ? arg.word(list.columns) : 1;
         if (!single) return vx::solve(a, factor, options, columns, arg.at<double>(list.b), arg.at<double>(list.b));
         float* const b = arg.at<float>(list.b);
         std::vector<double> wide(b, b + std::size_t(options.partial > 1 ? a.marked : a.n) * columns);
         vx::solve(a, factor, options, columns, wide.data(), wide.data());
         std::ranges::copy(wide, b);
     });
-    if (error != 0 && list.domains)                             // nobody shall take b for a solution when a file is not there
-        std::fill_n(arg.at<double>(list.b), std::size_t(arg.word(1)) * (is_complex(type) ? 2 : 1), std::numeric_limits<double>::quiet_NaN());
+    if (error == 0) return;                                     // else nobody shall take b for a solution
+    const std::size_t values = std::size_t(arg.word(list.partial) > 1 ? arg.word(list.nprhs) : arg.word(1)) * columns * (is_complex(type) ? 2 : 1);
+    if (single) std::fill_n(arg.at<float>(list.b), values, std::numeric_limits<float>::quiet_NaN());
+    else std::fill_n(arg.at<double>(list.b), values, std::numeric_limits<double>::quiet_NaN());
 }
 
 } // namespace

@@ -98,8 +98,7 @@ template <class Work>
 int with_schur(int type, bool single_precision, const FactorArrays& arrays, int equations, int entries, Work&& work)
 {
     return error_word(ErrorClass::inversion, [&] {
-        Analysis structure = arrays.structure();
-        structure.plan.schur = equations;
+        const Analysis structure = arrays.structure(equations);
         Factor factor;
         factor.type = MatrixType(type);
         factor.options.single_precision = single_precision;
