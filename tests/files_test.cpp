@@ -10,6 +10,8 @@
 #include <thread>
 
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "support/folder.h"
 #include "support/solver.h"
@@ -226,6 +228,82 @@ TEST(FactorFiles, ServeEveryKindOfSolve)
                 for (int k = 1; k <= 5; ++k) lines += std::filesystem::file_size("vextral-ooc-domain-" + std::to_string(k) + ".mat") / (25 * p.parts());
                 EXPECT_EQ(int(lines), files.iparm(18) - 1);
             }
+}
+
+TEST(FactorFiles, ServeStepsPartsAndThreads)
+{
+    const Folder folder;
+    for (Problem p : {grid(-2, 9, 9, 9, 6.5), grid(6, 9, 9, 9, 6.5), dense(-2, 3, {5, 1, 2, 1, 6, 3, 2, 3, 9})}) {
+        SCOPED_TRACE(testing::Message() << "type " << p.type << ", " << p.n << " equations");
+        const std::vector<double> b = random_vector(std::size_t(p.n) * p.parts());
+        std::vector<double> whole[2], in_steps[2], partial[2];
+        for (const int where : {0, 1}) {
+            Solver s(p.type, 4);
+            s.iparm(50) = 2 * where;
+            std::vector<double> right = b;
+            ASSERT_EQ(s.call(13, p, right, whole[where]), 0);
+
+            in_steps[where] = b;
+            for (const int step : {1, -2, -3}) {
+                s.iparm(26) = step;
+                right = in_steps[where];
+                ASSERT_EQ(s.call(33, p, right, in_steps[where]), 0) << step;
+            }
+            s.iparm(26) = 0;
+
+            std::vector<std::thread> callers;
+            std::array<std::vector<double>, 4> x;
+            for (std::vector<double>& own : x)
+                callers.emplace_back([&, pt = s.pt] {
+                    Solver copy(p.type, 2);
+                    copy.pt = pt;
+                    std::vector<double> mine = b;
+                    EXPECT_EQ(copy.call(33, p, mine, own), 0);
+                    copy.pt = {};
+                });
+            for (std::thread& caller : callers) caller.join();
+            for (const std::vector<double>& own : x) EXPECT_EQ(own, whole[where]) << "side by side";
+
+            s.iparm(31) = 1;
+            s.perm.assign(p.n, 0);
+            s.perm[1] = 1;
+            ASSERT_EQ(s.call(12, p), 0);
+            right = b;
+            ASSERT_EQ(s.call(33, p, right, partial[where]), 0);
+        }
+        for (std::size_t i = 0; i < b.size(); ++i) {
+            ASSERT_NEAR(whole[1][i], whole[0][i], 1e-13);
+            ASSERT_NEAR(in_steps[1][i], whole[0][i], 1e-13);
+        }
+        for (int i = 0; i < p.parts(); ++i) EXPECT_NEAR(partial[1][p.parts() + i], partial[0][p.parts() + i], 1e-13);
+    }
+}
+
+/// The most memory, in KB, that a process of its own takes for a factorization and a solve.
+long peak_of(Problem& p, int files)
+{
+    const pid_t child = fork();
+    if (child == 0) {
+        Solver s(p.type);
+        s.iparm(50) = files;
+        std::vector<double> b(p.n * p.parts(), 1.), x;
+        _exit(s.call(13, p, b, x) != 0);
+    }
+    int status = -1;
+    rusage usage{};
+    EXPECT_EQ(wait4(child, &status, 0, &usage), child);
+    EXPECT_EQ(status, 0);
+    return usage.ru_maxrss;
+}
+
+TEST(FactorFiles, TakeFactorsOutOfMemory)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the sanitizer holds on to released memory";
+#endif
+    const Folder folder;
+    Problem p = grid(-2, 36, 36, 36, 6.5);
+    EXPECT_LT(peak_of(p, 3), 0.7 * peak_of(p, 0));
 }
 
 TEST(FactorFiles, OfFactorsInArrays)
