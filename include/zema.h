@@ -1087,6 +1087,9 @@ int vec_save_debug(vec *v, int complex_values, const char *filename);
 
 /* ---- Exact factorizations ------------------------------------------------------------------------------------------------ */
 
+/* NULL: failed; the log tells why. A stays in use until direct_free(); it also learns its numbers of positive and negative
+ * eigenvalues. The other functions return 0, an error of vextral() or, without a factorization, -1. solver: "VEXTRAL". X and B
+ * hold nrhs columns; the last two functions factorize for one solve alone. */
 direct_factorization *direct_factorization_new(void);
 direct_factorization *direct_factorize(smat *A);
 direct_factorization *direct_factorize_using(smat *A, const char *solver);
@@ -1098,6 +1101,8 @@ int direct_fact_solve_using(smat *A, vec *x, vec *b, const char *solver);
 
 /* ---- The direct solver on these matrices --------------------------------------------------------------------------------- */
 
+/* iparm and dparm, which may be NULL, are the parameters of vextral(). With iparm[0] = 1 they count, and get its results back;
+ * else these begin with vextral_set_default(). text: further ones, as in "7:2,20:1" for iparm[7] = 2 and iparm[20] = 1. */
 void vextral_set_default(smat *A, int *iparm, double *dparm, int *mtype);
 void vextral_set_custom_iparam(int *iparm, const char *text);
 direct_factorization *zema_vextral_analyse_iparam(smat *A, const char *text, int msglvl, int *iparm, double *dparm);
@@ -1105,32 +1110,41 @@ direct_factorization *zema_vextral_analyse(smat *A, int *iparm, double *dparm);
 direct_factorization *zema_vextral_analyse_iparam_2(direct_factorization **obj, vextral_bridge_state **state, smat *A,
     const char *text, int msglvl, int *iparm, double *dparm);
 void zema_vextral_analyse_2(direct_factorization **obj, vextral_bridge_state **state, smat *A, int *iparm, double *dparm);
+/* The same in two steps: p, unless NULL, tells the place of each row in the order of elimination. analyse_fct returns 1, or 0. */
 direct_factorization *zema_vextral_setup(smat *A, perm *p);
 int zema_vextral_analyse_fct(direct_factorization *obj, smat *A);
 int zema_vextral_factorize(direct_factorization *obj, smat *A, int *iparm, double *dparm);
+/* As the one before; the log lists all parameters. state: that of obj. */
 void zema_vextral_factorize_2(direct_factorization *obj, vextral_bridge_state *state, smat *A, int *iparm, double *dparm);
+/* Without refinement; x may be b. The iterative one is for a factor whose matrix got other values since. */
 int zema_vextral_solve(direct_factorization *obj, vec *x, vec *b);
 int zema_vextral_solve_multiple_rhs(direct_factorization *obj, int nrhs, double *X, double *B);
 int zema_vextral_solve_iterative(direct_factorization *obj, vec *x, vec *b);
 void zema_vextral_free(direct_factorization *obj);
+/* x holds the right-hand side at first. */
 int zema_vextral_fact_solve(smat *A, vec *x, int *iparm, double *dparm);
 void vextral_print_solv_stats(vextral_bridge_state *state);
+/* Keep their results in P->direct_handle and P->direct_state, and do what P->phase asks for; what was there is not released. */
 void direct_analyze_vextral(precon *P, smat *A, int *iparm, double *dparm);
 void direct_factorize_vextral(precon *P, smat *A, int *iparm, double *dparm);
 
 /* ---- Exact factorizations as preconditioners ----------------------------------------------------------------------------- */
 
+/* LU solves with the matrix itself. */
 precon *precon_lu_create(void);
 int precon_lu_setup(precon *P, smat *A);
 vec *precon_lu(vec *y, precon *P, vec *x);
 void precon_lu_free(precon *P, int phase);
 extern const precon lu_class;
+/* With the diagonal of the leading block and all of the last m rows and columns. m < 0: those that look like constraints. */
 precon *precon_cp_direct_create(void);
 precon *precon_cp_direct_create_param(int m);
 int precon_cp_direct_setup(precon *P, smat *A);
 vec *precon_cp_direct(vec *y, precon *P, vec *x);
 void precon_cp_direct_free(precon *P, int phase);
 extern const precon cp_direct_class;
+/* With a square block of constraints: the rows from m on and as many of the first m columns, those with the largest entries.
+ * Vectors have the length of this block. Needs an m: created by name, it can't be set up. */
 precon *precon_schilders_create(void);
 precon *precon_schilders_create_param(unsigned m);
 int precon_schilders_setup(precon *P, smat *A);

@@ -6,8 +6,9 @@ namespace vx {
 
 namespace {
 
-// These stand above this layer. It has exact factors of its own.
-using Exact = Unavailable;
+// These stand above this layer.
+using DiagonalWithConstraints = Unavailable;
+using SquareConstraints = Unavailable;
 using StandardPivots = Unavailable;
 using ColumnPivots = Unavailable;
 using SkippedPivots = Unavailable;

@@ -41,6 +41,23 @@ void Diagonal::apply(const vec& x, vec& y)
     else multiply(real_);
 }
 
+Exact::Exact(precon&, const smat& A)
+{
+    const auto factorize = [&]<class T>(std::unique_ptr<ExactFactor<T>>& factor) {
+        factor = std::make_unique<ExactFactor<T>>(entries<T>(A), 0);
+        if (factor->error() != 0) throw Failure(ErrorClass(factor->error()), 0, "The matrix can't be factorized.");
+    };
+    if (A.is_complex) factorize(complex_);
+    else factorize(real_);
+}
+
+void Exact::apply(const vec& x, vec& y)
+{
+    const bool done = x.is_complex ? complex_->solve(values<Complex>(x).data(), values<Complex>(y).data())
+                                   : real_->solve(values<double>(x).data(), values<double>(y).data());
+    if (!done) throw Failure(ErrorClass::numerical, 0, "The factor can't be used.");
+}
+
 void Relaxation::created(precon& M)
 {
     M.iparam[0] = 2;

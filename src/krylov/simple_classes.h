@@ -1,7 +1,9 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
+#include "krylov/exact.h"
 #include "krylov/preconditioner.h"
 
 namespace vx {
@@ -16,6 +18,17 @@ public:
 private:
     std::vector<double> real_;
     std::vector<Complex> complex_;
+};
+
+/// Solves exactly.
+class Exact {
+public:
+    Exact(precon& M, const smat& A);
+    void apply(const vec& x, vec& y);
+
+private:
+    std::unique_ptr<ExactFactor<double>> real_;
+    std::unique_ptr<ExactFactor<Complex>> complex_;
 };
 
 /// iparam[0] symmetric sweeps with the factor rparam[0], from what y holds. The matrix must stay where it is.
@@ -34,6 +47,7 @@ private:
 struct Unavailable {
     Unavailable(precon& M, const smat&) { throw Failure(ErrorClass::internal, 0, std::string(M.name) + " is not available!"); }
     void apply(const vec&, vec&) {}
+    void apply_transposed(const vec&, vec&) {}
 };
 
 } // namespace vx

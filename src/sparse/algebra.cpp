@@ -171,6 +171,16 @@ template <class T> Sparse<T> upper(const Entries<T>& A)
     return chosen(A, true, [](int i, int j) { return j >= i; });
 }
 
+template <class T> Sparse<T> submatrix(const Entries<T>& A, int r0, int r1, int c0, int c1)
+{
+    return gathered(window(A.rows, r0, r1, c0, c1), A, c1 - c0, false);
+}
+
+template <class T> Sparse<T> diagonalized(const Entries<T>& A, int leading)
+{
+    return chosen(A, A.triangle, [=](int i, int j) { return i == j || i >= leading || j >= leading; });
+}
+
 template <class T> Sparse<T> with_diagonal(const Entries<T>& A)
 {
     return gathered(complete_diagonal(A.rows, A.columns), A, A.columns, A.triangle);
@@ -301,6 +311,8 @@ Sparse<Complex> complex_form(const Entries<double>& A)
     template Sparse<T> transposed(const Entries<T>&);                                                                          \
     template Sparse<T> whole(const Entries<T>&);                                                                               \
     template Sparse<T> upper(const Entries<T>&);                                                                               \
+    template Sparse<T> submatrix(const Entries<T>&, int, int, int, int);                                                       \
+    template Sparse<T> diagonalized(const Entries<T>&, int);                                                                   \
     template Sparse<T> with_diagonal(const Entries<T>&);                                                                       \
     template Sparse<T> permuted(const Entries<T>&, std::span<const int>);                                                      \
     template Sparse<T> product(const Entries<T>&, const Entries<T>&);                                                          \

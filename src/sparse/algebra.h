@@ -24,6 +24,12 @@ template <class T> Sparse<T> whole(const Entries<T>& A);
 /// The upper triangle, which stands for a symmetric matrix afterwards.
 template <class T> Sparse<T> upper(const Entries<T>& A);
 
+/// Rows r0 .. r1-1 and columns c0 .. c1-1 of a whole matrix.
+template <class T> Sparse<T> submatrix(const Entries<T>& A, int r0, int r1, int c0, int c1);
+
+/// Without what stands beside the diagonal in the first `leading` rows and columns. Keeps the kind of storage.
+template <class T> Sparse<T> diagonalized(const Entries<T>& A, int leading);
+
 /// With a zero where a row has no diagonal entry. Keeps the kind of storage.
 template <class T> Sparse<T> with_diagonal(const Entries<T>& A);
 

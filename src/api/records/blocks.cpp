@@ -155,8 +155,9 @@ EXPORT unsigned smat_guess_constraint_size(smat* A)
 EXPORT smat* smat_diagonalize_11(smat* A, unsigned k)
 {
     REQUIRE(k <= A->m);
-    const unsigned leading = A->m - k;
-    smat* const result = new_with(A, [=](unsigned i, unsigned j) { return i == j || i >= leading || j >= leading; });
+    smat* const result = or_end([&] {
+        return with_values(A->is_complex, [&]<class T>() { return new_matrix(diagonalized<T>(entries<T>(*A), int(A->m - k))); });
+    });
     log::status("Matrix has %d non-zero values left.", int(result->nnz));
     return result;
 }

@@ -1,189 +1,21 @@
-// The direct solver on the records of the iterative solvers.
+// Exact factorizations for C programs, and preconditioners that have one.
+
+#include "api/records/exact.h"
 
 #include <strings.h>
 
-#include <cstdlib>
-#include <cstring>
-#include <memory>
-#include <vector>
+#include <utility>
 
 #include "api/export.h"
-#include "api/records/exact.h"
-#include "base/timer.h"
-#include "vextral.h"
+#include "order/matching.h"
 
 using namespace vx;
 
-namespace {
-
-/// The record that callers see, with the indices as the direct solver reads them. The caller's matrix is not touched.
-struct Bridge : vextral_bridge_state {
-    std::vector<int> ia, ja;
-};
-
-Bridge& bridge_of(const direct_factorization* obj) { return *static_cast<Bridge*>(static_cast<vextral_bridge_state*>(obj->state)); }
-
-void number_from_one(Bridge& bridge, const smat& A)
-{
-    bridge.ia.assign(A.ia, A.ia + A.m + 1);
-    bridge.ja.assign(A.ja, A.ja + A.ia[A.m]);
-    for (int& i : bridge.ia) ++i;
-    for (int& j : bridge.ja) ++j;
-}
-
-int call(Bridge& bridge, const smat& A, int phase, int nrhs = 1, double* b = nullptr, double* x = nullptr, int* perm = nullptr)
-{
-    const int one = 1, n = int(A.m);
-    int error = 0;
-    vextral(bridge.pt, &one, &one, &bridge.mtype, &phase, &n, A.a, bridge.ia.data(), bridge.ja.data(), perm, &nrhs, bridge.iparm,
-            &bridge.msglvl, b, x, &error, bridge.dparm);
-    return error;
-}
-
-/// Callers' parameters count when the first one says so.
-void take_parameters(Bridge& bridge, const int* iparm, const double* dparm, bool threads)
-{
-    if (!iparm || !dparm || iparm[0] != 1) return;
-    const int before = bridge.iparm[2];
-    std::copy_n(iparm, 64, bridge.iparm);
-    std::copy_n(dparm, 64, bridge.dparm);
-    if (!threads) bridge.iparm[2] = before;
-    bridge.iparm[31] = 0;
-}
-
-void return_parameters(const Bridge& bridge, int* iparm, double* dparm)
-{
-    if (!iparm || !dparm || iparm[0] != 1) return;
-    std::copy_n(bridge.iparm, 64, iparm);
-    std::copy_n(bridge.dparm, 64, dparm);
-    iparm[31] = 1;
-}
-
-void require_matrix(const smat* A)
-{
-    if (!A || !A->a || A->m != A->n) throw Failure(ErrorClass::input, 0, "The direct solver needs a square matrix with values.");
-}
-
-} // namespace
-
 extern "C" {
-
-EXPORT void vextral_set_default(smat* A, int* iparm, double* dparm, int* mtype)
-{
-    std::fill_n(iparm, 64, 0);
-    std::fill_n(dparm, 64, 0);
-    const char* const threads = std::getenv("OMP_NUM_THREADS");
-    *mtype = A->is_complex ? (A->sym ? 6 : 13) : (A->sym ? -2 : 11);
-    iparm[0] = iparm[10] = iparm[12] = iparm[23] = iparm[24] = 1;
-    iparm[1] = 2;
-    iparm[2] = threads ? std::atoi(threads) : 0;
-    iparm[17] = iparm[18] = -1;
-    iparm[34] = 10;
-    iparm[7] = A->sym ? 0 : 2;
-    iparm[9] = A->sym ? 8 : 13;
-    iparm[20] = A->sym ? 1 : 0;
-}
-
-EXPORT int zema_vextral_solve(direct_factorization* obj, vec* x, vec* b)
-{
-    return guarded(-1, [&] {
-        if (!obj || !x || !b || x->n != b->n || x->n != obj->A->m || x->is_complex != obj->A->is_complex || b->is_complex != x->is_complex)
-            throw Failure(ErrorClass::input, 0, "The vectors don't fit the factor.");
-        Bridge& bridge = bridge_of(obj);
-        std::vector<double> result(std::size_t(x->n) * (x->is_complex ? 2 : 1));
-        const int before = std::exchange(bridge.iparm[7], -99);
-        const int error = call(bridge, *obj->A, 33, 1, b->v, result.data());
-        bridge.iparm[7] = before;
-        if (error) log::error("VEXTRAL error in solution: %d", error);
-        else std::copy(result.begin(), result.end(), x->v);
-        return error;
-    });
-}
-
-EXPORT int zema_vextral_solve_multiple_rhs(direct_factorization* obj, int nrhs, double* X, double* B)
-{
-    return guarded(-1, [&] {
-        if (!obj || !X || !B || nrhs < 1) throw Failure(ErrorClass::input, 0, "Right-hand sides are missing.");
-        const int error = call(bridge_of(obj), *obj->A, 33, nrhs, B, X);
-        if (error) log::error("VEXTRAL error in solution: %d", error);
-        return error;
-    });
-}
-
-EXPORT void zema_vextral_free(direct_factorization* obj)
-{
-    if (!obj) return;
-    const std::unique_ptr<Bridge> bridge(&bridge_of(obj));
-    const int phase = -1;
-    int error = 0;
-    vextral(bridge->pt, nullptr, nullptr, nullptr, &phase, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, bridge->iparm,
-            &bridge->msglvl, nullptr, nullptr, &error, bridge->dparm);
-    if (obj->iperm) std::free(obj->iperm->p);
-    std::free(obj->iperm);
-    std::free(obj);
-}
 
 EXPORT direct_factorization* direct_factorization_new(void)
 {
     return guarded<direct_factorization*>(nullptr, [] { return allocated<direct_factorization>().release(); });
-}
-
-EXPORT direct_factorization* zema_vextral_analyse(smat* A, int* iparm, double* dparm)
-{
-    return guarded<direct_factorization*>(nullptr, [&]() -> direct_factorization* {
-        require_matrix(A);
-        log::status("Analyse with VEXTRAL ...");
-        auto bridge = std::make_unique<Bridge>();
-        auto obj = allocated<direct_factorization>();
-        std::strcpy(obj->name, "VXTR_LU");
-        std::strcpy(obj->solver, "VEXTRAL");
-        obj->A = A;
-        obj->solve = zema_vextral_solve;
-        obj->solve_multiple_rhs = zema_vextral_solve_multiple_rhs;
-        obj->free = zema_vextral_free;
-        vextral_set_default(A, bridge->iparm, bridge->dparm, &bridge->mtype);
-        take_parameters(*bridge, iparm, dparm, false);
-        bridge->iparm[5] = 0;
-        number_from_one(*bridge, *A);
-        Stopwatch clock;
-        const int error = call(*bridge, *A, 11);
-        obj->state = static_cast<vextral_bridge_state*>(bridge.release());
-        if (error) {
-            log::error("VEXTRAL error in analysis: %d", error);
-            zema_vextral_free(obj.release());
-            return nullptr;
-        }
-        return_parameters(bridge_of(obj.get()), iparm, dparm);
-        log::status("VEXTRAL analysis took %f secs.", clock.lap());
-        return obj.release();
-    });
-}
-
-EXPORT int zema_vextral_factorize(direct_factorization* obj, smat* A, int* iparm, double* dparm)
-{
-    return guarded(-1, [&] {
-        require_matrix(A);
-        if (!obj) throw Failure(ErrorClass::input, 0, "There is no analysis.");
-        log::status("Factorization with VEXTRAL ...");
-        Bridge& bridge = bridge_of(obj);
-        obj->A = A;
-        vextral_set_default(A, bridge.iparm, bridge.dparm, &bridge.mtype);
-        take_parameters(bridge, iparm, dparm, true);
-        bridge.iparm[5] = 0;
-        number_from_one(bridge, *A);
-        Stopwatch clock;
-        if (const int error = call(bridge, *A, 22)) {
-            log::error("VEXTRAL error in factorization: %d", error);
-            return error;
-        }
-        return_parameters(bridge, iparm, dparm);
-        const bool inertia = bridge.mtype == -2;
-        A->pos_eigs = inertia ? unsigned(bridge.iparm[21]) : 0;
-        A->neg_eigs = inertia ? unsigned(bridge.iparm[22]) : 0;
-        A->perturbed_pivots = inertia ? unsigned(bridge.iparm[13]) : 0;
-        log::status("VEXTRAL factorization took %f secs.", clock.lap());
-        return 0;
-    });
 }
 
 EXPORT direct_factorization* direct_factorize(smat* A)
@@ -201,16 +33,17 @@ EXPORT direct_factorization* direct_factorize_using(smat* A, const char* solver)
     return nullptr;
 }
 
-EXPORT int direct_solve(direct_factorization* obj, vec* x, vec* b) { return obj ? obj->solve(obj, x, b) : -1; }
+EXPORT int direct_solve(direct_factorization* obj, vec* x, vec* b) { return obj && obj->solve ? obj->solve(obj, x, b) : -1; }
 
 EXPORT int direct_solve_multiple_rhs(direct_factorization* obj, int nrhs, double* X, double* B)
 {
-    return obj ? obj->solve_multiple_rhs(obj, nrhs, X, B) : -1;
+    return obj && obj->solve_multiple_rhs ? obj->solve_multiple_rhs(obj, nrhs, X, B) : -1;
 }
 
 EXPORT void direct_free(direct_factorization* obj)
 {
-    if (obj) obj->free(obj);
+    if (obj && obj->free) obj->free(obj);
+    else std::free(obj);
 }
 
 EXPORT int direct_fact_solve_using(smat* A, vec* x, vec* b, const char* solver)
@@ -223,22 +56,82 @@ EXPORT int direct_fact_solve_using(smat* A, vec* x, vec* b, const char* solver)
 
 EXPORT int direct_fact_solve(smat* A, vec* x, vec* b) { return direct_fact_solve_using(A, x, b, "VEXTRAL"); }
 
+EXPORT precon* precon_cp_direct_create_param(int m)
+{
+    precon* const M = precon_cp_direct_create();
+    if (M) M->iparam[0] = m;
+    return M;
+}
+
+EXPORT precon* precon_schilders_create_param(unsigned m)
+{
+    precon* const M = precon_schilders_create();
+    if (M) M->iparam[0] = int(m);
+    return M;
+}
+
+vec* precon_schilders_apply_transposed(vec* y, precon* M, vec* x) { return apply<SquareConstraints, true>(y, M, x); }
+
 }
 
 namespace vx {
 
-void Exact::Release::operator()(direct_factorization* factor) const { zema_vextral_free(factor); }
+OwnFactorization::OwnFactorization(const precon& M, Sparse<double> A) : real_(std::move(A)), record_(new smat(view(real_))) { factorize(M); }
+OwnFactorization::OwnFactorization(const precon& M, Sparse<Complex> A) : complex_(std::move(A)), record_(new smat(view(complex_))) { factorize(M); }
 
-Exact::Exact(precon&, const smat& A) : A_(A), factor_(direct_factorize(&A_))
+void OwnFactorization::factorize(const precon& M)
 {
-    if (!factor_) throw Failure(ErrorClass::numerical, 0, "The matrix can't be factorized.");
+    factor_.reset(zema_vextral_analyse(record_.get(), M.direct_iparm, M.direct_dparm));
+    if (!factor_ || zema_vextral_factorize(factor_.get(), record_.get(), M.direct_iparm, M.direct_dparm) != 0)
+        throw Failure(ErrorClass::numerical, 0, "The matrix of the preconditioner can't be factorized.");
 }
 
-void Exact::apply(const vec& x, vec& y)
+void OwnFactorization::solve(const vec& x, vec& y, bool transposed) const
 {
+    constexpr int transposes = 11;
     vec from = x;
-    factor_->A = &A_;
-    if (zema_vextral_solve(factor_.get(), &y, &from) != 0) throw Failure(ErrorClass::numerical, 0, "The factor can't be used.");
+    const int before = std::exchange(state().iparm[transposes], int(transposed));
+    const int error = zema_vextral_solve(factor_.get(), &y, &from);
+    state().iparm[transposes] = before;
+    if (error) throw Failure(ErrorClass::numerical, 0, "The factor can't be used.");
+}
+
+DiagonalWithConstraints::DiagonalWithConstraints(precon& M, const smat& A)
+{
+    with_values(A.is_complex, [&]<class T>() {
+        const int size = M.iparam[0] >= 0 ? M.iparam[0] : constraints(entries<T>(A));
+        log::status("Constraint size:  %d", size);
+        if (size > int(A.n)) throw Failure(ErrorClass::input, 0, "There are more constraints than rows.");
+        factor_ = std::make_unique<OwnFactorization>(M, diagonalized(entries<T>(A), int(A.n) - size));
+    });
+    M.iparam[7] = set_up_result();
+}
+
+SquareConstraints::SquareConstraints(precon& M, const smat& A) : order_(int(A.n) - M.iparam[0])
+{
+    const int variables = M.iparam[0];
+    if (order_ < 1 || variables < order_) throw Failure(ErrorClass::input, 0, "There must be some constraints, and at least as many variables.");
+    with_values(A.is_complex, [&]<class T>() {
+        constexpr MatrixType type = is_complex_value<T> ? MatrixType::complex_general : MatrixType::real_general;
+        const Sparse<T> B = submatrix(entries<T>(A), variables, int(A.n), 0, variables);
+        const Matrix stored{type, B, reinterpret_cast<const double*>(B.value.data())};
+        const std::vector<int> row_of = find_matching(log_stored(stored, variables), std::vector<double>(variables)).row_of;
+        std::vector<int> variable(order_, -1);
+        for (int j = 0; j < variables; ++j)
+            if (row_of[j] >= 0) variable[row_of[j]] = j;
+        const Sparse<T> columns = transposed<T>(B);
+        Sparse<T> chosen;
+        chosen.columns = order_;
+        for (const int j : variable) {
+            if (j < 0) throw Failure(ErrorClass::numerical, 0, "The constraints depend on each other.");
+            for (int k = columns.start[j]; k < columns.start[j + 1]; ++k) {
+                chosen.column.push_back(columns.column[k]);
+                chosen.value.push_back(columns.value[k]);
+            }
+            chosen.start.push_back(int(chosen.column.size()));
+        }
+        factor_ = std::make_unique<OwnFactorization>(M, transposed<T>(chosen));
+    });
 }
 
 } // namespace vx

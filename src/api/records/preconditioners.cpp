@@ -21,6 +21,7 @@ using namespace vx;
 extern "C" {
 
 vec* precon_mps_diag_transposed(vec* y, precon* M, vec* x);
+vec* precon_schilders_apply_transposed(vec* y, precon* M, vec* x);
 
 #define CLASS(State, stem, apply_name, record, table_name, class_name, transposed, wants, reals, integers)                     \
     EXPORT vec* apply_name(vec* y, precon* M, vec* x) { return apply<State>(y, M, x); }                         \
