@@ -340,4 +340,16 @@ TEST(EndOfTheProcess, IsTheAnswerToBrokenConditionsAndLackingMemory)
     EXPECT_DEATH(vec_dot(two.get(), three.get()), "v1->n == v2->n");
     EXPECT_DEATH(smat_new_nnz(1, 1, 1, 4), "type == 0 \\|\\| type == 1 \\|\\| type == 2 \\|\\| type == 3");
     EXPECT_DEATH(perm_invert(permutation({0, 2}).get()), "tmp_perm->p.i.. < .perm->n.");
+
+    const Matrix wide = matrix(0, 3, {0, 1, 2}, {2, 1}, {1, 2});
+    for (void (*order)(smat*, perm*) : {smat_reordering_metis, smat_reordering_rcm})
+        EXPECT_DEATH(order(wide.get(), permutation({0, 1}).get()), "A->m == A->n");
+    EXPECT_DEATH(gen_symbolic_fact(wide.get()), "A->m == A->n");
+    EXPECT_DEATH(bitvec_set_range(bitvec_new(33), 0, 64), "last < 32 . bv->nwords");
+    EXPECT_DEATH(prioq_insert(prioq_new(2), 2, 1), "element < pq->elems_prealloc");
+    EXPECT_DEATH(pq_inc1(prioq_new(2), 1), "the element is in the queue");
+    const int n = 2, ia[] = {1, 2, 3}, ja[] = {1, 9};
+    const double a[] = {1, 1};
+    int order[2];
+    EXPECT_DEATH(smat_reordering_spikercm_(&n, ia, ja, a, order), "the columns lie between 1 and n");
 }

@@ -99,6 +99,30 @@ TEST_F(DenseRecords, Eigenvalues)
     dmat_generalized_eigenvalues(R.get(), one.get(), w.get(), v.get());
     expect_near(vx::test::values(w), {0, 0});
     expect_near({std::abs(v->v[0]), v->v[0] + v->v[1]}, {1, 0});
+
+    // The search for eigenvalues has to end, too, where there are none.
+    const Dense no_numbers = dense(3, 3, {1, NAN, 2, NAN, 1, 1, 2, 1, 3}), vectors(dmat_new(3, 3));
+    const Vector none = vector({0, 0, 0});
+    EXPECT_GT(dmat_sym_eigenvalues(no_numbers.get(), none.get(), vectors.get()), 0);
+    EXPECT_TRUE(std::isnan(none->v[0]));
+}
+
+TEST_F(DenseRecords, OfOrderZero)
+{
+    const Dense A(dmat_new(0, 0)), Z(dmat_new(0, 0));
+    const Vector x = vector({});
+    const Columns D(dm_new(0, 0));
+    testing::internal::CaptureStdout();             // where LAPACK complains
+    testing::internal::CaptureStderr();
+    dmat_matmul_blas(A.get(), A.get(), Z.get());
+    dmat_gemv_blas(1, A.get(), x.get(), x.get(), 1, 0);
+    dmat_lu(A.get());
+    dmat_lu_solve(A.get(), x.get());
+    EXPECT_EQ(dmat_invert(A.get()) + dmat_invert_sym(Z.get()) + dmat_sym_eigenvalues(A.get(), x.get(), Z.get()), 0);
+    dmat_generalized_eigenvalues(A.get(), Z.get(), x.get(), x.get());
+    dm_gemm('N', 'N', D.get(), D.get(), D.get(), 1, 0);
+    EXPECT_EQ(dm_gemv('N', D.get(), x.get(), x.get(), 1, 0) + dm_solve_vec(D.get(), x.get(), 'N'), 0);
+    EXPECT_EQ(testing::internal::GetCapturedStderr() + testing::internal::GetCapturedStdout(), "");
 }
 
 TEST_F(DenseRecords, SparseEigenvaluesEndTheProcess) { EXPECT_EXIT(smat_eigenvalues_jdbsym(), testing::ExitedWithCode(1), ""); }

@@ -82,12 +82,11 @@ TEST_F(Matchings, AreTheHeaviestOnes)
                 const double weight = std::log(std::abs(entry->second));
                 ++matched;
                 found += weight;
-                EXPECT_TRUE(most < int(n) || std::abs(weight + u->v[p->p[j]] + v->v[j]) < 1e-12) << seed;
+                EXPECT_NEAR(weight + u->v[p->p[j]] + v->v[j], 0, 1e-12) << seed;
             }
             EXPECT_EQ(matched, most) << seed;
-            if (most < int(n)) continue;
-            EXPECT_NEAR(found, sum, 1e-12) << seed;
-            for (const auto& [place, a] : all) EXPECT_LE(std::log(std::abs(a)) + u->v[place.first] + v->v[place.second], 1e-12);
+            EXPECT_TRUE(most < int(n) || std::abs(found - sum) < 1e-12) << seed;
+            for (const auto& [place, a] : all) EXPECT_LE(std::log(std::abs(a)) + u->v[place.first] + v->v[place.second], 1e-12) << seed;
         }
     }
     EXPECT_GT(singular, 50);

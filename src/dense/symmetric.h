@@ -22,16 +22,27 @@ inline int invert_symmetric(Block<double> a)
     return info;
 }
 
+/// Whether a, or its upper triangle, has nothing but numbers. Without them the eigenvalue routines of LAPACK may never end.
+inline bool is_finite(Block<const double> a, bool triangle)
+{
+    for (int j = 0; j < a.cols; ++j)
+        for (int i = 0; i < (triangle ? j + 1 : a.rows); ++i)
+            if (!std::isfinite(a(i, j))) return false;
+    return true;
+}
+
 /// Eigenvalues of a symmetric matrix, of which the upper triangle counts, in ascending order, and their vectors of length 1 as columns.
-/// Destroys a; returns 0 when all were found.
+/// Destroys a; returns 0 when all were found, else the values are no numbers.
 inline int symmetric_eigenvalues(Block<double> a, double* values, Block<double> vectors)
 {
-    const int n = a.rows, room = 26 * n, places = 10 * n;
-    int found = 0, info = 0;
-    std::vector<double> numbers(std::size_t(room) + 1);
-    std::vector<int> support(std::size_t(2) * n + 1), integers(std::size_t(places) + 1);
-    call(dsyevr_, 'V', 'A', 'U', n, a.data, a.stride, 0.0, 0.0, 0, 0, 1e-16, &found, values, vectors.data, vectors.stride, support.data(),
-         numbers.data(), room, integers.data(), places, &info);
+    const int n = a.rows, room = 26 * n + 1, places = 10 * n + 1;
+    int found = 0, info = 1;
+    std::vector<double> numbers(room);
+    std::vector<int> support(std::size_t(2) * n + 1), integers(places);
+    if (is_finite(a, true))
+        call(dsyevr_, 'V', 'A', 'U', n, a.data, a.stride, 0.0, 0.0, 0, 0, 1e-16, &found, values, vectors.data, vectors.stride,
+             support.data(), numbers.data(), room, integers.data(), places, &info);
+    if (info != 0) std::fill_n(values, n, std::nan(""));
     return info;
 }
 

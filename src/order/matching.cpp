@@ -501,6 +501,7 @@ Matching find_diagonal(Weights weights)
 bool keep_usable(Matching& matching)
 {
     constexpr double limit = 512 * std::numbers::ln2;
+    std::ranges::replace(matching.row_log, largest, 0.0);               // any factor will do for a row without entries
     const auto small = [](double log) { return std::abs(log) < limit; };
     if (std::ranges::all_of(matching.row_log, small) && std::ranges::all_of(matching.column_log, small)) return true;
     std::ranges::fill(matching.row_log, 0.0);

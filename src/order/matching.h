@@ -51,7 +51,8 @@ void complete(Matching& matching);
 /// The permutation of a square matrix that has the largest product on the diagonal.
 Matching find_diagonal(Weights weights);
 
-/// Scaling factors that would take numbers to the end of their range are worse than none: all become 1 and the answer is false.
+/// Scaling factors that would take numbers to the end of their range are worse than none: all become 1 and the answer is false. Rows
+/// without entries get 1.
 bool keep_usable(Matching& matching);
 
 } // namespace vx

@@ -82,13 +82,13 @@ int invert_root(Block<double> b)
     const int n = b.rows;
     std::vector<double> lambda(n), vectors(std::size_t(n) * n);
     const Block<double> Q(vectors.data(), n, n, n);
-    if (const int info = symmetric_eigenvalues(b, lambda.data(), Q)) return info;
+    const int info = symmetric_eigenvalues(b, lambda.data(), Q);
     for (int i = 0; i < n; ++i)
         for (int j = 0; j < n; ++j) {
             b(i, j) = 0;
             for (int k = 0; k < n; ++k) b(i, j) += Q(i, k) * std::sqrt(lambda[k]) * Q(j, k);
         }
-    return 0;
+    return info;
 }
 
 // ---- Grids

@@ -7,6 +7,7 @@
 #include "api/export.h"
 #include "api/records/records.h"
 #include "dense/blas.h"
+#include "dense/symmetric.h"
 #include "sparse/elementwise.h"
 
 using namespace vx;
@@ -43,11 +44,14 @@ void orthogonalise(const dm* Q, int columns, double* v, double* h, int passes)
         }
 }
 
+/// The distance of columns as BLAS and LAPACK take it, which refuse 0 even where there is nothing.
+int stride(const dm* D) { return std::max(D->ld, 1); }
+
 int factorize(dm* D)
 {
     if (D->factored == untried) {
         int info = 0;
-        call(dgetrf_, D->m, D->n, D->values, std::max(D->ld, 1), D->ipiv, &info);
+        call(dgetrf_, D->m, D->n, D->values, stride(D), D->ipiv, &info);
         D->factored = info == 0 ? ready_to_solve : singular;
         if (info != 0) std::printf("WARNING: dgetrf not successful: %i\n", info);
     }
@@ -138,14 +142,15 @@ EXPORT void dm_set(dm* D, double value)
 
 EXPORT int dm_gemm(char transa, char transb, dm* A, dm* B, dm* C, double alpha, double beta)
 {
-    call(dgemm_, transa, transb, C->m, C->n, transa == 'N' ? A->n : A->m, alpha, A->values, A->ld, B->values, B->ld, beta, C->values, C->ld);
+    call(dgemm_, transa, transb, C->m, C->n, transa == 'N' ? A->n : A->m, alpha, A->values, stride(A), B->values, stride(B), beta, C->values,
+         stride(C));
     C->factored = untried;
     return 0;
 }
 
 EXPORT int dm_gemv(char trans, dm* A, vec* x, vec* y, double alpha, double beta)
 {
-    call(dgemv_, trans, A->m, A->n, alpha, A->values, A->ld, x->v, 1, beta, y->v, 1);
+    call(dgemv_, trans, A->m, A->n, alpha, A->values, stride(A), x->v, 1, beta, y->v, 1);
     return 0;
 }
 
@@ -173,7 +178,7 @@ EXPORT int dm_solve_vec(dm* D, vec* x, char trans)
 {
     if (D->m != D->n || x->n < unsigned(D->m) || factorize(D)) return 1;
     int info = 0;
-    call(dgetrs_, trans, D->m, 1, D->values, std::max(D->ld, 1), D->ipiv, x->v, std::max(int(x->n), 1), &info);
+    call(dgetrs_, trans, D->m, 1, D->values, stride(D), D->ipiv, x->v, std::max(int(x->n), 1), &info);
     return info != 0;
 }
 
@@ -230,8 +235,8 @@ EXPORT void c_dgetrs(char trans, int n, int nrhs, const double* a, int lda, cons
 EXPORT int c_dgeev(char jobvl, char jobvr, int n, double* a, int lda, double* wr, double* wi, double* vl, int ldvl, double* vr, int ldvr,
                    double* work, int lwork)
 {
-    int info = 0;
-    call(dgeev_, jobvl, jobvr, n, a, lda, wr, wi, vl, ldvl, vr, ldvr, work, lwork, &info);
+    int info = n;                           // as when nothing was found
+    if (lwork == -1 || is_finite({a, n, n, lda}, false)) call(dgeev_, jobvl, jobvr, n, a, lda, wr, wi, vl, ldvl, vr, ldvr, work, lwork, &info);
     return info;
 }
 

@@ -74,6 +74,9 @@ VECTORIZED void multiply(std::size_t m, std::size_t inner, std::size_t n, const 
     }
 }
 
+/// The distance of rows as LAPACK and BLAS take it, which refuse 0 even where there is nothing.
+int stride(unsigned length) { return std::max(int(length), 1); }
+
 [[noreturn]] void end_after(const char* routine, int info)
 {
     std::printf("Error after %s %d", routine, info);
@@ -90,7 +93,7 @@ VECTORIZED void multiply(std::size_t m, std::size_t inner, std::size_t n, const 
 void factorize(dmat* A)
 {
     int info = 0;
-    call(dgetrf_, int(A->m), int(A->n), A->values, std::max(int(A->m), 1), pivots(A), &info);
+    call(dgetrf_, int(A->m), int(A->n), A->values, stride(A->m), pivots(A), &info);
     if (info != 0) end_after("DGETRF", info);
 }
 
@@ -305,29 +308,31 @@ EXPORT void dmat_matmul_5x5(dmat* A, dmat* B, dmat* C) { multiply(5, 5, 5, A->va
 
 EXPORT void dmat_gemv_blas(unsigned trans, dmat* A, vec* x, vec* y, double alpha, double beta)
 {
-    call(dgemv_, trans ? 'T' : 'N', int(A->m), int(A->n), alpha, A->values, int(A->n), x->v, 1, beta, y->v, 1);
+    call(dgemv_, trans ? 'T' : 'N', int(A->m), int(A->n), alpha, A->values, stride(A->n), x->v, 1, beta, y->v, 1);
 }
 
 EXPORT void dmat_dgemm(const char* transa, const char* transb, dmat* A, dmat* B, dmat* C, double alpha, double beta)
 {
     REQUIRE(A->perm == NULL);
     REQUIRE(B->perm == NULL);
-    call(dgemm_, transb, transa, int(A->m), int(B->n), int(A->n), alpha, B->values, int(B->n), A->values, int(A->n), beta, C->values,
-         int(C->n));
+    call(dgemm_, transb, transa, int(A->m), int(B->n), int(A->n), alpha, B->values, stride(B->n), A->values, stride(A->n), beta,
+         C->values, stride(C->n));
 }
 
 EXPORT void dmat_matmul_blas(dmat* A, dmat* B, dmat* C)
 {
     REQUIRE(A->perm == NULL);
     REQUIRE(B->perm == NULL);
-    call(dgemm_, 'N', 'N', int(A->m), int(B->n), int(A->n), 1.0, B->values, int(B->n), A->values, int(A->n), 0.0, C->values, int(C->n));
+    call(dgemm_, 'N', 'N', int(A->m), int(B->n), int(A->n), 1.0, B->values, stride(B->n), A->values, stride(A->n), 0.0, C->values,
+         stride(C->n));
 }
 
 EXPORT void dmat_matmul_ABt(dmat* A, dmat* B, dmat* C)
 {
     REQUIRE(A->perm == NULL);
     REQUIRE(B->perm == NULL);
-    call(dgemm_, 'T', 'N', int(A->m), int(B->n), int(A->n), 1.0, B->values, int(B->n), A->values, int(A->n), 0.0, C->values, int(C->n));
+    call(dgemm_, 'T', 'N', int(A->m), int(B->n), int(A->n), 1.0, B->values, stride(B->n), A->values, stride(A->n), 0.0, C->values,
+         stride(C->n));
 }
 
 EXPORT void dmat_print(dmat* A)
@@ -347,7 +352,7 @@ EXPORT void dmat_lu_solve(dmat* A, vec* b)
 {
     if (!A->perm) factorize(A);
     int info = 0;
-    call(dgetrs_, 'N', int(A->n), 1, A->values, int(A->m), pivots(A), b->v, int(b->n), &info);
+    call(dgetrs_, 'N', int(A->n), 1, A->values, stride(A->m), pivots(A), b->v, stride(b->n), &info);
     if (info != 0) end_after("DGETRS", info);
 }
 
@@ -356,7 +361,7 @@ EXPORT int dmat_invert(dmat* A)
     factorize(A);
     int info = 0;
     or_end([&] {
-        with_room([&](double* room, int length) { call(dgetri_, int(A->n), A->values, int(A->m), pivots(A), room, length, &info); });
+        with_room([&](double* room, int length) { call(dgetri_, int(A->n), A->values, stride(A->m), pivots(A), room, length, &info); });
     });
     return info;
 }
@@ -390,7 +395,7 @@ EXPORT void dmat_generalized_eigenvalues(dmat* A, dmat* B, vec* eig_real, vec* e
         std::vector<double> beta(A->m);
         double* const none = nullptr;
         with_room([&](double* room, int length) {
-            call(dggev_, 'N', 'N', int(A->m), A->values, int(A->n), B->values, int(B->n), eig_real->v, eig_imag->v, beta.data(), none, 1,
+            call(dggev_, 'N', 'N', int(A->m), A->values, stride(A->n), B->values, stride(B->n), eig_real->v, eig_imag->v, beta.data(), none, 1,
                  none, 1, room, length, &info);
         });
         for (std::size_t k = 0; k < A->m; ++k) {
@@ -403,11 +408,11 @@ EXPORT void dmat_generalized_eigenvalues(dmat* A, dmat* B, vec* eig_real, vec* e
 
 EXPORT void dmat_solve_least_squares(dmat* A, vec* b, double* work, int lwork)
 {
-    const int most = int(std::max({A->m, A->n, 1u}));
+    const int most = stride(std::max(A->m, A->n));
     DEMAND(std::max(b->n, b->n_alloc) >= std::max(A->m, A->n), "b has room for max(A->m, A->n) values");
     int info = 0;
     const auto solve = [&](double* room, int length) {
-        call(dgels_, 'T', int(A->n), int(A->m), 1, A->values, std::max(int(A->n), 1), b->v, most, room, length, &info);
+        call(dgels_, 'T', int(A->n), int(A->m), 1, A->values, stride(A->n), b->v, most, room, length, &info);
     };
     if (lwork != 0) solve(work, lwork);
     else or_end([&] { with_room(solve); });

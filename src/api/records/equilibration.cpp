@@ -166,7 +166,7 @@ EXPORT void smat_remove_vars(smat* A, vec* b, unsigned nkeep, jdxlist* list, sma
     DEMAND(b->n == A->m, "b->n == A->m");
     or_end([&] {
         const std::vector<int> number = renumbered(A->m, nkeep, list);
-        if (*R_out) *R_out = new_coupling(A, number, nkeep, list->count);
+        if (R_out && *R_out) *R_out = new_coupling(A, number, nkeep, list->count);
         const std::size_t size = b->is_complex ? 2 : 1;
         for (std::size_t i = 0; i < number.size(); ++i)
             if (number[i] >= 0) std::copy_n(b->v + i * size, size, b->v + number[i] * size);

@@ -24,6 +24,7 @@ smat* new_structure(const Pattern& pattern, const smat* like, bool triangle)
 
 smat* new_factor_pattern(const smat* A, std::span<const int> to, bool triangle)
 {
+    REQUIRE(A->m == A->n);
     return or_end([&] {
         DEMAND(!check_permutation(to), "perm_is_consistent (perm)");
         return new_structure(factor_pattern(rows_of(*A), A->sym, to), A, triangle);

@@ -40,7 +40,11 @@ Matching match(Weights weights, const vec* start)
         if (row >= 0) matched[row] = true;
     for (int i = 0; i < rows; ++i)
         if (!matched[i]) log::warning("Structurally singular matrix (row %d).", i);
-    if (rows == columns) complete(found);
+    if (rows == columns) {
+        const std::vector<double> logs = found.row_log;         // which are right for rows that are left over, too
+        complete(found);
+        found.row_log = logs;
+    }
     return found;
 }
 

@@ -38,7 +38,11 @@ std::vector<double> column_sums(const smat* A)
     return of_entries(A, [](const auto& matrix) { return sums_of_moduli(matrix, Side::columns); });
 }
 
-double largest(const std::vector<double>& values) { return values.empty() ? 0 : *std::max_element(values.begin(), values.end()); }
+/// What is no number does not count, wherever it stands.
+double largest(const std::vector<double>& values)
+{
+    return std::accumulate(values.begin(), values.end(), 0.0, [](double most, double value) { return value > most ? value : most; });
+}
 
 /// count(i, j, add) calls add(row) for the rows in which a stored entry (i, j) counts.
 template <class Count> perm* count_entries(const smat* A, Count&& count)

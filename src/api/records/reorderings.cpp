@@ -32,6 +32,7 @@ void require_fitting(const smat* A, const perm* p)
 /// The graph of A + Aᵀ; the log hears of it.
 Pattern graph_of(const smat* A)
 {
+    REQUIRE(A->m == A->n);
     LOG_DEBUG("Building adjacency structure ...");
     Stopwatch watch;
     Pattern graph = adjacency(rows_of(*A));

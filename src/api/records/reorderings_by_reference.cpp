@@ -1,10 +1,12 @@
 // Orderings and scalings of matrices on plain arrays that are numbered from 1, for callers that pass everything by reference.
 
+#include <algorithm>
 #include <cstdio>
 #include <memory>
 #include <numeric>
 
 #include "api/export.h"
+#include "api/records/matrices.h"
 #include "api/records/reorderings.h"
 #include "sparse/permutation.h"
 
@@ -18,12 +20,14 @@ public:
     Input(const int* n, const int* ia, const int* ja, const double* a, bool triangle, const int* perm)
     {
         DEMAND(perm, "perm");
+        DEMAND(*n >= 0 && ia[0] == 1 && std::is_sorted(ia, ia + *n + 1), "the rows begin at 1 and follow each other");
         or_end([&] {
             matrix_.reset(new_matrix(unsigned(*n), unsigned(*n), std::size_t(ia[*n] - 1), triangle, false, 1));
             const auto from_0 = [](int index) { return unsigned(index - 1); };
             std::transform(ia, ia + *n + 1, matrix_->ia, from_0);
             std::transform(ja, ja + matrix_->nnz, matrix_->ja, from_0);
             std::copy_n(a, matrix_->nnz, matrix_->a);
+            DEMAND(!check_columns(unchecked(*matrix_)).outside, "the columns lie between 1 and n");
         });
     }
     operator smat*() const { return matrix_.get(); }

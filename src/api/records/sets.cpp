@@ -25,9 +25,18 @@ ZEMAVXTR_bitvec* new_record(unsigned size, unsigned own, unsigned* bits)
 
 vx::Heap heap(ZEMAVXTR_prioq* pq) { return {pq->oind, pq->prio, pq->pos->p, pq->size}; }
 
+/// Where an element stands in the heap.
+unsigned place(const ZEMAVXTR_prioq* pq, unsigned element)
+{
+    DEMAND(element < pq->elems_prealloc && pq->pos->p[element] >= 0, "the element is in the queue");
+    return pq->pos->p[element];
+}
+
 /// Calls visit(word, mask) for the words that hold the bits first .. last.
 template <class Visit> void for_each_word(bitvec* bv, unsigned first, unsigned last, Visit visit)
 {
+    if (first > last) return;
+    DEMAND(last / 32 < bv->nwords, "last < 32 * bv->nwords");
     for (unsigned w = first / 32; w <= last / 32; ++w) {
         const unsigned from = w == first / 32 ? ~0u << first % 32 : ~0u, to = w == last / 32 ? ~0u >> (31 - last % 32) : ~0u;
         visit(bv->bits[w], from & to);
@@ -164,6 +173,7 @@ EXPORT void ZEMAVXTR_prioq_clear(ZEMAVXTR_prioq* pq)
 EXPORT void ZEMAVXTR_prioq_insert(ZEMAVXTR_prioq* pq, unsigned element, double priority)
 {
     REQUIRE(pq->size < pq->elems_prealloc);
+    REQUIRE(element < pq->elems_prealloc);
     heap(pq).push(element, priority);
 }
 
@@ -193,14 +203,16 @@ EXPORT unsigned ZEMAVXTR_pq_remove_max(ZEMAVXTR_prioq* pq)
 
 EXPORT void ZEMAVXTR_pq_inc1(ZEMAVXTR_prioq* pq, unsigned element)
 {
+    const unsigned from = place(pq, element);
     pq->prio[element] += 1;
-    heap(pq).rise(pq->pos->p[element]);
+    heap(pq).rise(from);
 }
 
 EXPORT void ZEMAVXTR_pq_dec1(ZEMAVXTR_prioq* pq, unsigned element)
 {
+    const unsigned from = place(pq, element);
     pq->prio[element] -= 1;
-    heap(pq).sink(pq->pos->p[element]);
+    heap(pq).sink(from);
 }
 
 EXPORT void ZEMAVXTR_pq_print(const ZEMAVXTR_prioq* pq)
@@ -359,7 +371,7 @@ EXPORT void pq_inc1(prioq* pq, pq_idx_t elem) { ZEMAVXTR_pq_inc1(twin(pq), elem)
 
 EXPORT void pq_dec1(prioq* pq, pq_idx_t elem)
 {
-    DEMAND(pq->prio[elem] >= 0, "pq->prio[pq->oind[p_idx]] >= (pq_prio_t) 0");
+    DEMAND(pq->prio[pq->oind[place(twin(pq), elem)]] >= 0, "pq->prio[pq->oind[p_idx]] >= (pq_prio_t) 0");
     ZEMAVXTR_pq_dec1(twin(pq), elem);
 }
 
