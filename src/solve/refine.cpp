@@ -27,13 +27,13 @@ bool wanted(const Factor& factor, const RefineOptions& refine)
 class Standard {
 public:
     explicit Standard(const Factor& factor)
-        : noise_(factor.options.single_precision ? 0x1p-24 : 0x1p-53), little_(std::min(1e8 * noise_, 0.01)),
-          replaced_(factor.summary.perturbed > 0) {}
+        : noise_(factor.options.single_precision ? 0x1p-24 : 0x1p-53), exact_(factor.options.single_precision ? 1e-3 : 1e-10),
+          little_(factor.options.single_precision ? 1e-2 : 1e-8), replaced_(factor.summary.perturbed > 0) {}
 
-    /// Each equation is right but for rounding errors, and they are small beside b.
+    /// Each equation is right to ten digits, and what is left is small beside b.
     bool holds(const Fit& fit) const
     {
-        return (fit.backward <= 1e4 * noise_ && left(fit) <= little_) || (fit.backward <= 8 * noise_ && !replaced_);
+        return (fit.backward <= exact_ && left(fit) <= little_) || (fit.backward <= 8 * noise_ && !replaced_);
     }
     bool holds(const std::vector<Fit>& fits) const
     {
@@ -42,13 +42,13 @@ public:
     /// With replaced pivots x may grow until it explains b by nothing but its size.
     bool is_useless(const Fit& fit) const
     {
-        return !(fit.backward <= std::min(1e6 * noise_, 0.01) || left(fit) <= little_) || (replaced_ && left(fit) > 0.5);
+        return !(fit.backward <= exact_ || left(fit) <= little_) || (replaced_ && left(fit) > 0.5);
     }
 
 private:
     static double left(const Fit& fit) { return ratio(fit.residual, fit.right_side); }
 
-    double noise_, little_;
+    double noise_, exact_, little_;
     bool replaced_;
 };
 
@@ -181,10 +181,14 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
     const RightSides b(size, right_sides, x);
     solve(analysis, factor, options, columns, b, x);
 
+    bool asked = wanted(factor, refine);
+    if (!asked && is_positive(factor.type) && !factor.options.single_precision) {   // no entry of such a factor can have grown
+        result.diverged = !is_finite(size, x);
+        return result;
+    }
     const Standard standard(factor);
     Product product(matrix, options.transposed, options.threads);
     std::vector<Fit> fits(columns);
-    bool asked = wanted(factor, refine);
     if (!asked) {
         product.compare(columns, x, b, fits.data());
         if (standard.holds(fits)) return result;

@@ -8,54 +8,102 @@
 
 #include "base/field.h"
 #include "base/threads.h"
+#include "base/vectorized.h"
 
 namespace vx {
 
 namespace {
 
-constexpr int small = 20000;        // entries of a matrix that is not cut into parts
 constexpr int part_count = 16;
-constexpr std::int64_t worth_threads = 500000;      // products, below which threads cost more than they save
+constexpr std::int64_t worth_threads = 500000;      // products, below which threads cost more than they save; such matrices are one part
 constexpr int chunk = 512;          // rows that are merged at a time
 constexpr int group = 4;            // columns that share one sweep over the matrix
 constexpr int batch = 32;           // columns whose sums are kept at the same time
 
-/// Calls work(width, k) for groups of columns that begin at k, width being a constant.
+/// Columns that are worked on together: as many as a group holds, or one of the rest.
+constexpr int group_count(int columns) { return columns / group + columns % group; }
+
+/// Calls work(width, k) for a group of columns that begins at k, width being a constant.
+template <class Work> void with_group(int number, int columns, Work&& work)
+{
+    const int full = columns / group;
+    if (number < full) work(std::integral_constant<int, group>{}, number * group);
+    else work(std::integral_constant<int, 1>{}, full * group + number - full);
+}
 template <class Work> void in_groups(int columns, Work&& work)
 {
-    int k = 0;
-    for (; k + group <= columns; k += group) work(std::integral_constant<int, group>{}, k);
-    for (; k < columns; ++k) work(std::integral_constant<int, 1>{}, k);
+    for (int number = 0; number < group_count(columns); ++number) with_group(number, columns, work);
 }
 
-/// A sum of products. The measured one also adds up their moduli, within a factor of √2 for complex values: rounding errors are in
-/// proportion to that.
-template <class T, bool measured> struct Sum {
-    T value{};
+typedef double Pair __attribute__((vector_size(16)));
+typedef double Four __attribute__((vector_size(32)));
+typedef double StoredPair __attribute__((vector_size(16), aligned(8), may_alias));
+typedef double StoredFour __attribute__((vector_size(32), aligned(8), may_alias));
+typedef long long FourBits __attribute__((vector_size(32)));
 
-    void add(T x) { value += x; }
-    void add(const Sum& other) { value += other.value; }
+/// A sum of products.
+template <class T, bool measured> class Sum {
+public:
+    INLINE void add(const T& a, const T& x) { value_ += a * x; }
+    INLINE void add(const Sum& other) { value_ += other.value_; }
+    INLINE T value() const { return value_; }
+
+private:
+    T value_{};
 };
-template <class T> struct Sum<T, true> {
-    T value{};
-    double size = 0;
+/// The measured ones also add up the moduli, within a factor of √2 for complex values: rounding errors are in proportion to that.
+template <> class Sum<double, true> {
+public:
+    INLINE void add(double a, double x)
+    {
+        const double product = a * x;
+        both_ += Pair{product, std::abs(product)};
+    }
+    INLINE void add(const Sum& other) { both_ += other.both_; }
+    INLINE void add(Four products, Four sizes)
+    {
+        both_ += Pair{(products[0] + products[1]) + (products[2] + products[3]), (sizes[0] + sizes[1]) + (sizes[2] + sizes[3])};
+    }
+    INLINE double value() const { return both_[0]; }
+    INLINE double size() const { return both_[1]; }
 
-    void add(T x)
+private:
+    Pair both_{};
+};
+template <> class Sum<Complex, true> {
+public:
+    INLINE void add(const Complex& a, const Complex& x)
     {
-        value += x;
-        size += Field<T>::magnitude(x);
+        typedef long long Bits __attribute__((vector_size(16)));
+        constexpr long long no_sign = std::numeric_limits<long long>::max();
+        const double r = a.real(), i = a.imag();
+        const Pair b = reinterpret_cast<const StoredPair&>(x);
+        const Pair product = Pair{r, r} * b + Pair{-i, i} * Pair{b[1], b[0]};
+        value_ += product;
+        sizes_ += reinterpret_cast<Pair>(reinterpret_cast<Bits>(product) & Bits{no_sign, no_sign});
     }
-    void add(const Sum& other)
+    INLINE void add(const Sum& other)
     {
-        value += other.value;
-        size += other.size;
+        value_ += other.value_;
+        sizes_ += other.sizes_;
     }
+    INLINE void add(Four products, Four sizes)
+    {
+        value_ += Pair{products[0] + products[2], products[1] + products[3]};
+        sizes_ += Pair{sizes[0] + sizes[2], sizes[1] + sizes[3]};
+    }
+    INLINE Complex value() const { return {value_[0], value_[1]}; }
+    INLINE double size() const { return sizes_[0] + sizes_[1]; }
+
+private:
+    Pair value_{}, sizes_{};
 };
 
-/// Other threads may raise the same maximum. NaN counts as infinite.
+INLINE double or_infinity(double x) { return std::isnan(x) ? std::numeric_limits<double>::infinity() : x; }
+
+/// Other threads may raise the same maximum.
 void raise(double& maximum, double value)
 {
-    if (std::isnan(value)) value = std::numeric_limits<double>::infinity();
     const std::atomic_ref shared(maximum);
     for (double old = shared.load(std::memory_order_relaxed); old < value && !shared.compare_exchange_weak(old, value);) {}
 }
@@ -77,18 +125,18 @@ public:
             }
     }
 
-    void set(int row, const Sums* sums)
+    INLINE void set(int row, const Sums* sums)
     {
         for (int t = 0; t < Width; ++t) {
             const std::ptrdiff_t i = row + t * n_;
-            const T b = b_ ? b_[i] : T(0), r = b_ ? b - sums[t].value : sums[t].value;
+            const T b = b_ ? b_[i] : T(0), r = b_ ? b - sums[t].value() : sums[t].value();
             if (!measured || y_) y_[i] = r;
             if constexpr (measured) {
                 const double residual = Field<T>::magnitude(r), right_side = Field<T>::magnitude(b);
-                const double backward = residual == 0 ? 0 : residual / (sums[t].size + right_side);
-                if (!(backward <= own_[t].backward)) own_[t].backward = backward;       // a NaN, too
-                if (!(residual <= own_[t].residual)) own_[t].residual = residual;
-                own_[t].right_side = std::max(own_[t].right_side, right_side);
+                const double size = sums[t].size() + right_side;
+                if (!(residual <= own_[t].backward * size)) own_[t].backward = or_infinity(residual / size);    // few rows divide
+                if (!(residual <= own_[t].residual)) own_[t].residual = or_infinity(residual);
+                if (right_side > own_[t].right_side) own_[t].right_side = right_side;   // foreseen, unlike the result of std::max
             }
         }
     }
@@ -103,7 +151,7 @@ private:
 
 /// Rows first .. end-1 of the result.
 template <class F, int Width, bool measured, class T = typename F::Value>
-void gather(const Matrix& matrix, int first, int end, const T* x, Target<T, Width, measured>&& target)
+VECTORIZED void gather(const Matrix& matrix, int first, int end, const T* x, Target<T, Width, measured>&& target)
 {
     const Rows& rows = matrix.rows;
     const T* values = reinterpret_cast<const T*>(matrix.values);
@@ -111,14 +159,57 @@ void gather(const Matrix& matrix, int first, int end, const T* x, Target<T, Widt
     for (int i = first; i < end; ++i) {
         Sum<T, measured> sum[Width];
         for (int k = rows.first(i); k < rows.end(i); ++k)
-            for (int t = 0; t < Width; ++t) sum[t].add(values[k] * x[rows.column(k) + t * n]);
+            for (int t = 0; t < Width; ++t) sum[t].add(values[k], x[rows.column(k) + t * n]);
         target.set(i, sum);
+    }
+}
+
+/// Products of four entries and their columns of x, or two complex ones, those from `count` on being zero.
+INLINE Four products(const double* values, const int* column, int base, const double* x, int count)
+{
+    const Four y{x[column[0] - base], x[column[1] - base], x[column[2] - base], x[column[3] - base]};
+    return reinterpret_cast<Four>(reinterpret_cast<FourBits>(reinterpret_cast<const StoredFour&>(*values) * y) & (FourBits{0, 1, 2, 3} < FourBits{} + count));
+}
+INLINE Four products(const Complex* values, const int* column, int base, const Complex* x, int count)
+{
+    const Pair y = reinterpret_cast<const StoredPair&>(x[column[0] - base]), z = reinterpret_cast<const StoredPair&>(x[column[1] - base]);
+    const Four a = reinterpret_cast<const StoredFour&>(*values);
+    const Four real = __builtin_shufflevector(a, a, 0, 0, 2, 2), imag = __builtin_shufflevector(a, a, 1, 1, 3, 3);
+    const Four p = real * __builtin_shufflevector(y, z, 0, 1, 2, 3) + imag * Four{-1, 1, -1, 1} * __builtin_shufflevector(y, z, 1, 0, 3, 2);
+    return reinterpret_cast<Four>(reinterpret_cast<FourBits>(p) & (FourBits{0, 0, 1, 1} < FourBits{} + count));
+}
+
+/// The same for one column: four entries at a time, since processors foresee badly how long a short row is.
+template <class F, class T = typename F::Value>
+FOR_PROCESSOR("x86-64-v3") void gather_in_fours(const Matrix& matrix, int first, int end, const T* x, Target<T, 1, true>&& target)
+{
+    const Rows rows = matrix.rows;
+    const T* values = reinterpret_cast<const T*>(matrix.values);
+    constexpr int step = is_complex_value<T> ? 2 : 4;
+    const int last = rows.entries() - 4;
+    for (int i = first; i < end; ++i) {
+        Sum<T, true> sum;
+        int k = rows.first(i);
+        const int stop = rows.end(i);
+        if (stop <= last) {
+            Four value{}, size{};
+            do {
+                for (int part = 0; part < 4; part += step) {
+                    const Four p = products(values + k + part, rows.index + k + part, rows.base, x, stop - k - part);
+                    value += p;
+                    size += reinterpret_cast<Four>(reinterpret_cast<FourBits>(p) & (FourBits{} + std::numeric_limits<long long>::max()));
+                }
+            } while ((k += 4) < stop);
+            sum.add(value, size);
+        } else
+            for (; k < stop; ++k) sum.add(values[k], x[rows.column(k)]);
+        target.set(i, &sum);
     }
 }
 
 /// The part's own sums; those of several columns lie side by side.
 template <class F, int Width, bool measured, class T = typename F::Value>
-void scatter(const Matrix& matrix, const RowPart& part, const T* x, Sum<T, measured>* sums)
+VECTORIZED void scatter(const Matrix& matrix, const RowPart& part, const T* x, Sum<T, measured>* sums)
 {
     const Rows& rows = matrix.rows;
     const T* values = reinterpret_cast<const T*>(matrix.values);
@@ -128,23 +219,26 @@ void scatter(const Matrix& matrix, const RowPart& part, const T* x, Sum<T, measu
     std::fill_n(sums, std::size_t(part.high - part.low) * Width, Sum<T, measured>());
     for (int i = part.first; i < part.end; ++i) {
         Sum<T, measured> own[Width];
-        T x_i[Width];
-        for (int t = 0; t < Width; ++t) x_i[t] = x[i + t * n];
+        std::copy_n(sum_of(i), Width, own);
         for (int k = rows.first(i); k < rows.end(i); ++k) {
             const int j = rows.column(k);
-            if (triangle)
-                for (int t = 0; t < Width; ++t) own[t].add(values[k] * x[j + t * n]);
-            if (!triangle || j != i)
-                for (int t = 0; t < Width; ++t) sum_of(j)[t].add(F::mirror(values[k]) * x_i[t]);
+            for (int t = 0; t < Width; ++t) {
+                if (triangle) own[t].add(values[k], x[j + t * n]);
+                sum_of(j)[t].add(F::mirror(values[k]), x[i + t * n]);
+            }
         }
-        for (int t = 0; t < Width; ++t) sum_of(i)[t].add(own[t]);
+        if (triangle) std::copy_n(own, Width, sum_of(i));       // without what the diagonal entry has added there
     }
 }
 
 /// Rows first .. end-1 of the result from the sums of all parts.
 template <class T, int Width, bool measured>
-void merge(int first, int end, const std::vector<RowPart>& parts, const Sum<T, measured>* sums, Target<T, Width, measured>&& target)
+VECTORIZED void merge(int first, int end, const std::vector<RowPart>& parts, const Sum<T, measured>* sums, Target<T, Width, measured>&& target)
 {
+    if (parts.size() == 1) {
+        for (int i = first; i < end; ++i) target.set(i, sums + std::size_t(i) * Width);
+        return;
+    }
     Sum<T, measured> total[chunk * Width];
     for (const RowPart& part : parts) {
         const int low = std::max(first, part.low), high = std::min(end, part.high);
@@ -167,7 +261,7 @@ std::vector<RowPart> cut(const Rows& rows, int threads)
         parts.push_back({first, end, first, end});
         first = end;
     }
-    for_each_on_team(entries >= worth_threads ? threads : 1, part_count, [&](int p) {
+    for_each_on_team(threads, part_count, [&](int p) {
         RowPart& part = parts[p];
         int low = part.first, high = part.end - 1;
         for (int k = rows.first(part.first); k < rows.first(part.end); ++k) {
@@ -198,7 +292,7 @@ Product::Product(const Matrix& matrix, bool transposed, int threads) : matrix_(m
     const Rows& rows = matrix.rows;
     if (!is_symmetric(matrix.type) && !transposed) return;
     const std::int64_t entries = rows.entries();
-    parts_ = entries < small ? std::vector<RowPart>{{0, rows.n, 0, rows.n}} : cut(rows, team_size(threads));
+    parts_ = entries < worth_threads ? std::vector<RowPart>{{0, rows.n, 0, rows.n}} : cut(rows, team_size(threads));
     const auto all = [&] { return std::accumulate(parts_.begin(), parts_.end(), std::int64_t(0), [](auto sum, const RowPart& p) { return sum + p.high - p.low; }); };
     while (parts_.size() > 1 && all() > entries / 2) join(parts_);
     for (RowPart& part : parts_) {
@@ -231,16 +325,19 @@ void Product::apply_as(int columns, const double* x_values, const double* b_valu
     if (parts_.empty())
         return for_each_on_team(threads, threads, [&](int piece) {
             const int first = int(n * piece / threads), end = int(n * (piece + 1) / threads);
-            in_groups(columns, [&](auto width, int k) { gather<F, width, measured>(matrix_, first, end, x + k * n, target(width, k)); });
+            in_groups(columns, [&](auto width, int k) {
+                if constexpr (width == 1 && measured)
+                    if (has_long_vectors()) return gather_in_fours<F>(matrix_, first, end, x + k * n, target(width, k));
+                gather<F, width, measured>(matrix_, first, end, x + k * n, target(width, k));
+            });
         });
     for (int start = 0; start < columns; start += batch) {
-        const int count = std::min(batch, columns - start);
-        std::atomic<std::size_t> next{0};
-        on_team(threads, [&] {
-            for (std::size_t p; (p = next++) < parts_.size();)
-                in_groups(count, [&](auto width, int k) {
-                    scatter<F, width, measured>(matrix_, parts_[p], x + (start + k) * n, sums + k * sums_ + parts_[p].sums * width);
-                });
+        const int count = std::min(batch, columns - start), groups = group_count(count);
+        for_each_in_turn(threads, int(parts_.size()) * groups, [&](int item) {
+            const RowPart& part = parts_[item / groups];
+            with_group(item % groups, count, [&](auto width, int k) {
+                scatter<F, width, measured>(matrix_, part, x + (start + k) * n, sums + k * sums_ + part.sums * width);
+            });
         });
         for_each_on_team(threads, int(n + chunk - 1) / chunk, [&](int piece) {
             const int first = piece * chunk, end = int(std::min<std::ptrdiff_t>(first + chunk, n));
