@@ -38,20 +38,6 @@ std::size_t factor_bytes(const Analysis& a, MatrixType type, const FactorOptions
     return value_bytes(type, options) * values + sizeof(int) * (2 * std::size_t(a.n) + a.supernodes());
 }
 
-/// From the order of elimination to that of the pivots. Interchanges of 1×1 and 2×2 pivots are those of LAPACK, inside each
-/// supernode.
-void interchange(const Analysis& a, const Factor& factor, int* perm)
-{
-    for (int s = 0; s < a.supernodes(); ++s) {
-        int* own = perm + a.first(s);
-        for (int i = 0; i < a.width(s); ++i) {
-            const int pivot = factor.row_pivot[a.first(s) + i];
-            if (pivot < 0) ++i;
-            std::swap(own[i], own[std::abs(pivot) - 1]);
-        }
-    }
-}
-
 /// One call on its way through the phases.
 class Call {
 public:
@@ -172,6 +158,8 @@ void Call::factorize()
         slot.factor->holds = Factor::Holds::nothing;
         throw Failure(ErrorClass::numerical, -1, "the matrix is singular: rounding errors are all that is left of a pivot");
     }
+    if (Summary& summary = slot.factor->summary; r_.type == -2 && summary.perturbed == 0)
+        summary.perturbed = count_lost_pivots(r_.matrix(), analysis, *slot.factor);
     slot.seconds = times_.factorization = wall_seconds() - start;
     slot.steps = 4;
     return_size();

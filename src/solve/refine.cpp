@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "base/vector.h"
 #include "sparse/fingerprint.h"
+#include "solve/gmres.h"
 #include "sparse/product.h"
 
 namespace vx {
@@ -42,8 +43,11 @@ public:
     /// With replaced pivots x may grow until it explains b by nothing but its size.
     bool is_useless(const Fit& fit) const
     {
-        return !(fit.backward <= exact_ || left(fit) <= little_) || (replaced_ && left(fit) > 0.5);
+        return !(fit.backward <= exact_ || left(fit) <= 1e-8) || (replaced_ && left(fit) > 0.5);
     }
+
+    /// How much smaller the residual must become, with something to spare.
+    double missing(const Fit& fit) const { return 0.3 * std::min({exact_ / fit.backward, little_ / left(fit), 1.}); }
 
 private:
     static double left(const Fit& fit) { return ratio(fit.residual, fit.right_side); }
@@ -51,6 +55,29 @@ private:
     double noise_, exact_, little_;
     bool replaced_;
 };
+
+/// Entries of a Cholesky factor can't grow. So its errors in equation i are about as large as those of the largest term √a(i,i)·√a(j,j)·x(j),
+/// and where terms of the equation itself are not much smaller, there is no need to compute its residual.
+bool must_hold(const Matrix& matrix, int columns, const double* b, const double* x)
+{
+    constexpr double enough = 1e-5;         // times 1e-10 leaves some roundings
+    const Rows& rows = matrix.rows;
+    const int parts = is_complex(matrix.type) ? 2 : 1;
+    const auto square = [=](const double* v) { return parts == 1 ? v[0] * v[0] : v[0] * v[0] + v[1] * v[1]; };
+    for (; columns > 0; --columns, b += rows.n * parts, x += rows.n * parts) {
+        double largest = 0, least = std::numeric_limits<double>::max();
+        for (int i = 0; i < rows.n; ++i) {
+            const int k = rows.first(i);
+            if (k == rows.end(i) || rows.column(k) != i) return false;
+            const double diagonal = matrix.values[k * std::ptrdiff_t(parts)], term = diagonal * square(x + i * parts);
+            const double own = std::max(term, square(b + i * parts) / diagonal);
+            if (term > largest) largest = term;
+            if (!(own >= least)) least = own;
+        }
+        if (!(least > 1e-200 && largest < 1e200 && least >= enough * enough * largest)) return false;
+    }
+    return true;
+}
 
 /// All norms run over all columns at once.
 struct Step {
@@ -122,23 +149,23 @@ private:
 /// Keeps the best solution of each column, in case that corrections lead away from it.
 class Best {
 public:
-    Best(std::int64_t length, int columns)
-        : length_(length), x_(length * columns), fits_(columns, {infinity, infinity}) {}
+    Best(const Standard& standard, std::int64_t length, int columns)
+        : standard_(standard), length_(length), x_(length * columns), fits_(columns, {infinity, infinity}) {}
 
     /// Before x is changed.
-    void keep(const double* x, const std::vector<Fit>& fits)
+    void keep(const double* x, const Fit* fits)
     {
-        for (std::size_t k = 0; k < fits.size(); ++k) move_better(k, x, fits, x_.data(), fits_);
+        for (std::size_t k = 0; k < fits_.size(); ++k) move_better(k, x, fits, x_.data(), fits_.data());
     }
-    void restore(double* x, std::vector<Fit>& fits) const
+    void restore(double* x, Fit* fits) const
     {
-        for (std::size_t k = 0; k < fits.size(); ++k) move_better(k, x_.data(), fits_, x, fits);
+        for (std::size_t k = 0; k < fits_.size(); ++k) move_better(k, x_.data(), fits_.data(), x, fits);
     }
     /// Whether a column that was not right has come much closer.
-    bool is_surpassed(const Standard& standard, const std::vector<Fit>& fits) const
+    bool is_surpassed(const Fit* fits) const
     {
-        for (std::size_t k = 0; k < fits.size(); ++k)
-            if (!standard.holds(fits_[k]) && error(fits[k]) < error(fits_[k]) / 2) return true;
+        for (std::size_t k = 0; k < fits_.size(); ++k)
+            if (!standard_.holds(fits_[k]) && error(fits[k]) < error(fits_[k]) / 100) return true;
         return false;
     }
 
@@ -148,16 +175,65 @@ private:
     /// Growing solutions make the first factor smaller, equations that hold rounding errors alone leave it at 1.
     static double error(const Fit& fit) { return fit.backward * fit.residual; }
 
-    void move_better(std::size_t k, const double* from, const std::vector<Fit>& theirs, double* to, std::vector<Fit>& ours) const
+    void move_better(std::size_t k, const double* from, const Fit* theirs, double* to, Fit* ours) const
     {
-        if (!(error(theirs[k]) < error(ours[k]))) return;
+        const bool right = standard_.holds(theirs[k]), other_right = standard_.holds(ours[k]);
+        if (right == other_right ? !(error(theirs[k]) < error(ours[k])) : other_right) return;
         ours[k] = theirs[k];
         copy(length_, from + k * length_, to + k * length_);
     }
 
+    const Standard& standard_;
     std::int64_t length_;
     Buffer<double> x_;
     std::vector<Fit> fits_;
+};
+
+/// Where refinement stalls, the factor may still be right but for a few directions, one for each replaced pivot. GMRES finds them.
+class Rescue {
+public:
+    Rescue(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options, Product& product)
+        : complex_(is_complex(matrix.type)), n_(analysis.n), length_(complex_ ? 2 * n_ : n_), product_(product), weights_(n_), r_(length_),
+          solve_([&](const double* in, double* out) { solve(analysis, factor, options, 1, in, out); })
+    {
+    }
+
+    /// Improves one column until it holds or stays as it is. Returns the steps.
+    int improve(const Standard& standard, const double* b, double* x, Fit& fit)
+    {
+        constexpr int most = 20;
+        int steps = 0;
+        bool weighted = false;
+        for (bool on = true; on && !standard.holds(fit);) {
+            Best best(standard, length_, 1);
+            best.keep(x, &fit);
+            product_.residual(1, x, b, r_.data(), &fit, weights_.data());
+            for (std::int64_t i = 0; i < n_; ++i) weights_[i] = weighted && weights_[i] > 0 ? 1 / weights_[i] : 1;
+            weigh(r_.data());
+            const auto multiply = [this](const double* in, double* out) {
+                product_.multiply(1, in, out);
+                weigh(out);
+            };
+            steps += correct_by_gmres(complex_, n_, multiply, solve_, most, standard.missing(fit), r_.data(), x);
+            product_.compare(1, x, b, &fit);
+            on = best.is_surpassed(&fit) || !weighted;
+            weighted = true;                // first all equations together, then small ones as well as large ones
+            best.restore(x, &fit);
+        }
+        return steps;
+    }
+
+private:
+    void weigh(double* r) const
+    {
+        for_each_index(length_, [r, w = weights_.data(), shift = int(complex_)](std::int64_t i) { r[i] *= w[i >> shift]; });
+    }
+
+    bool complex_;
+    std::int64_t n_, length_;
+    Product& product_;
+    Buffer<double> weights_, r_;
+    ColumnOperator solve_;
 };
 
 } // namespace
@@ -182,10 +258,7 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
     solve(analysis, factor, options, columns, b, x);
 
     bool asked = wanted(factor, refine);
-    if (!asked && is_positive(factor.type) && !factor.options.single_precision) {   // no entry of such a factor can have grown
-        result.diverged = !is_finite(size, x);
-        return result;
-    }
+    if (!asked && is_positive(factor.type) && !factor.options.single_precision && must_hold(matrix, columns, b, x)) return result;
     const Standard standard(factor);
     Product product(matrix, options.transposed, options.threads);
     std::vector<Fit> fits(columns);
@@ -202,12 +275,12 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
     constexpr int most = 30;
     Buffer<double> r(size);
     product.residual(columns, x, b, r.data(), fits.data());
-    Best best(length, columns);
+    Best best(standard, length, columns);
     const double right_side = std::sqrt(square_norm<double>(size, b)), solution = square_norm(size, x);
     Progress progress(refine, right_side);
     for (bool on = true; on;) {
         ++result.steps;
-        best.keep(x, fits);
+        best.keep(x, fits.data());
         const double residual = std::sqrt(square_norm(size, r.data()));
         solve(analysis, factor, options, columns, r.data(), r.data());
         const double correction = sum(size, [=, dx = r.data()](std::int64_t i) {
@@ -219,9 +292,13 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
         if (refine.trace) step.print();
         product.residual(columns, x, b, r.data(), fits.data());
         asked = asked && progress.goes_on(step, result);
-        on = asked || (own && result.steps < most && !standard.holds(fits) && best.is_surpassed(standard, fits));
+        on = asked || (own && result.steps < most && !standard.holds(fits) && best.is_surpassed(fits.data()));
     }
-    if (own || !result.diverged) best.restore(x, fits);
+    if (own || !result.diverged) best.restore(x, fits.data());
+    if (own && !standard.holds(fits)) {
+        Rescue rescue(matrix, analysis, factor, options, product);
+        for (int k = 0; k < columns; ++k) result.steps += rescue.improve(standard, b + k * length, x + k * length, fits[k]);
+    }
     const bool useless = std::ranges::any_of(fits, [&](const Fit& fit) { return standard.is_useless(fit); });
     result.diverged = own ? useless : result.diverged && !standard.holds(fits);
     return result;

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 #include <vector>
 
 #include "base/vector.h"
+#include "dense/ldl.h"
 #include "sparse/values.h"
 
 namespace vx {
@@ -36,10 +38,13 @@ Sizes find_sizes(const Matrix& matrix, int passes)
                 const double size = magnitude(matrix, k) / (sizes.row[i] * sizes.column[j]);
                 row[i] = std::max(row[i], size);
                 column[j] = std::max(column[j], size);
+                if (!is_symmetric(matrix.type)) continue;
+                row[j] = std::max(row[j], size);
+                column[i] = std::max(column[i], size);
             }
         for (int i = 0; i < rows.n; ++i) {
-            sizes.row[i] *= std::sqrt(row[i]);
-            sizes.column[i] *= std::sqrt(column[i]);
+            if (row[i] > 0) sizes.row[i] *= std::sqrt(row[i]);
+            if (column[i] > 0) sizes.column[i] *= std::sqrt(column[i]);
         }
     }
     return sizes;
@@ -87,7 +92,62 @@ double norm_of_inverse(const Analysis& a, const Factor& factor, const Sizes& siz
     return scale(sizes.row, parts, x);
 }
 
+/// The diagonal entry of an equation, 0 if there is none.
+double diagonal_entry(const Matrix& matrix, int i)
+{
+    const Rows& rows = matrix.rows;
+    for (int k = rows.first(i); k < rows.end(i); ++k)
+        if (rows.column(k) == i) return matrix.values[k];
+    return 0;
+}
+
 } // namespace
+
+void interchange(const Analysis& a, const Factor& factor, int* perm)
+{
+    for (int s = 0; s < a.supernodes(); ++s) {
+        int* own = perm + a.first(s);
+        for (int i = 0; i < a.width(s); ++i) {
+            const int pivot = factor.row_pivot[a.first(s) + i];
+            if (pivot < 0) ++i;
+            std::swap(own[i], own[std::abs(pivot) - 1]);
+        }
+    }
+}
+
+int count_lost_pivots(const Matrix& matrix, const Analysis& a, const Factor& factor)
+{
+    constexpr double uneven = 1e6, noise = 1e-13;
+    struct Pivot { int position; double value; };
+    std::vector<Pivot> pivots;
+    double largest = 0;
+    with_value_type(factor, [&]<class T>(T) {
+        for (int s = 0; s < a.supernodes(); ++s) {
+            if (a.is_schur(s)) continue;
+            const Block<const T> d = factor.pivots<T>(a, s);
+            for_each_pivot(factor.row_pivot.data() + a.first(s), d.cols, [&](int k) {
+                const double value = std::real(d(k, k));
+                largest = std::max(largest, std::abs(value));
+                pivots.push_back({a.first(s) + k, value});
+            }, [](int) {});
+        }
+    });
+    std::erase_if(pivots, [=](const Pivot& pivot) { return uneven * std::abs(pivot.value) > largest; });
+    if (pivots.empty()) return 0;
+    std::vector<int> equation = a.perm;
+    interchange(a, factor, equation.data());
+    for (const int passes : {1, 8}) {               // the first one overrates equations of uneven matrices
+        if (pivots.empty()) break;
+        const Sizes sizes = find_sizes(matrix, passes);
+        std::erase_if(pivots, [&](const Pivot& pivot) {
+            const int i = equation[pivot.position];
+            const double scale = factor.scaling ? factor.scaling->row[i] : 1, size = sizes.row[i] * scale;
+            const double change = std::abs(pivot.value - diagonal_entry(matrix, i) * scale * scale);
+            return std::abs(pivot.value) > noise * size * size || change < std::abs(pivot.value) / 2;
+        });
+    }
+    return int(pivots.size());
+}
 
 bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {

@@ -9,4 +9,12 @@ namespace vx {
 /// taken as it is.
 bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
 
+/// How many pivots of a real symmetric indefinite factor are nothing but rounding errors of an entry that vanished. Their signs, and
+/// those of later pivots, tell nothing about the matrix.
+int count_lost_pivots(const Matrix& matrix, const Analysis& analysis, const Factor& factor);
+
+/// From the order of elimination to that of the pivots. Interchanges of 1×1 and 2×2 pivots are those of LAPACK, inside each
+/// supernode.
+void interchange(const Analysis& analysis, const Factor& factor, int* perm);
+
 } // namespace vx

@@ -113,7 +113,7 @@ template <class T, int Width, bool measured> class Target {
 public:
     using Sums = Sum<T, measured>;
 
-    Target(std::ptrdiff_t n, const T* b, T* y, Fit* fit) : n_(n), b_(b), y_(y), fit_(fit) {}
+    Target(std::ptrdiff_t n, const T* b, T* y, Fit* fit, double* sizes) : n_(n), b_(b), y_(y), fit_(fit), sizes_(sizes) {}
     Target(const Target&) = delete;
     ~Target()
     {
@@ -134,6 +134,7 @@ public:
             if constexpr (measured) {
                 const double residual = Field<T>::magnitude(r), right_side = Field<T>::magnitude(b);
                 const double size = sums[t].size() + right_side;
+                if (sizes_) sizes_[i] = size;
                 if (!(residual <= own_[t].backward * size)) own_[t].backward = or_infinity(residual / size);    // few rows divide
                 if (!(residual <= own_[t].residual)) own_[t].residual = or_infinity(residual);
                 if (right_side > own_[t].right_side) own_[t].right_side = right_side;   // foreseen, unlike the result of std::max
@@ -146,6 +147,7 @@ private:
     const T* b_;
     T* y_;
     Fit* fit_;
+    double* sizes_;
     Fit own_[measured ? Width : 1];
 };
 
@@ -301,16 +303,16 @@ Product::Product(const Matrix& matrix, bool transposed, int threads) : matrix_(m
     }
 }
 
-void Product::apply(int columns, const double* x, const double* b, double* y, Fit* fits)
+void Product::apply(int columns, const double* x, const double* b, double* y, Fit* fits, double* sizes)
 {
     with_field(matrix_.type, [&]<class F>(F) {
-        if (fits) apply_as<F, true>(columns, x, b, y, fits);
-        else apply_as<F, false>(columns, x, b, y, fits);
+        if (fits) apply_as<F, true>(columns, x, b, y, fits, sizes);
+        else apply_as<F, false>(columns, x, b, y, fits, sizes);
     });
 }
 
 template <class F, bool measured>
-void Product::apply_as(int columns, const double* x_values, const double* b_values, double* y_values, Fit* fits)
+void Product::apply_as(int columns, const double* x_values, const double* b_values, double* y_values, Fit* fits, double* sizes)
 {
     using T = typename F::Value;
     const T* x = reinterpret_cast<const T*>(x_values);
@@ -318,7 +320,7 @@ void Product::apply_as(int columns, const double* x_values, const double* b_valu
     T* y = reinterpret_cast<T*>(y_values);
     const std::ptrdiff_t n = matrix_.rows.n;
     const auto target = [=]<int Width>(std::integral_constant<int, Width>, int k) {
-        return Target<T, Width, measured>(n, b ? b + k * n : nullptr, y ? y + k * n : nullptr, fits + k);
+        return Target<T, Width, measured>(n, b ? b + k * n : nullptr, y ? y + k * n : nullptr, fits + k, sizes ? sizes + k * n : nullptr);
     };
     Sum<T, measured>* sums = scratch_.get<Sum<T, measured>>(sums_ * std::min(columns, batch));
     const int threads = std::int64_t(matrix_.rows.entries()) * columns >= worth_threads ? threads_ : 1;

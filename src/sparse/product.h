@@ -39,17 +39,17 @@ public:
     /// r := b - op(A) · x. r may be b.
     void residual(int columns, const double* x, const double* b, double* r) { apply(columns, x, b, r); }
 
-    /// The same, and how well each column fits, for hardly more time.
-    void residual(int columns, const double* x, const double* b, double* r, Fit* fits)
+    /// The same, and how well each column fits, for hardly more time. sizes: null or gets |b| + |A|·|x|, n real numbers a column.
+    void residual(int columns, const double* x, const double* b, double* r, Fit* fits, double* sizes = nullptr)
     {
         std::fill_n(fits, columns, Fit());
-        apply(columns, x, b, r, fits);
+        apply(columns, x, b, r, fits, sizes);
     }
     void compare(int columns, const double* x, const double* b, Fit* fits) { residual(columns, x, b, nullptr, fits); }
 
 private:
-    void apply(int columns, const double* x, const double* b, double* y, Fit* fits = nullptr);
-    template <class F, bool measured> void apply_as(int columns, const double* x, const double* b, double* y, Fit* fits);
+    void apply(int columns, const double* x, const double* b, double* y, Fit* fits = nullptr, double* sizes = nullptr);
+    template <class F, bool measured> void apply_as(int columns, const double* x, const double* b, double* y, Fit* fits, double* sizes);
 
     Matrix matrix_;
     int threads_;

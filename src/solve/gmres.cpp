@@ -1,0 +1,48 @@
+#include "solve/gmres.h"
+
+#include <vector>
+
+#include "krylov/arnoldi.h"
+
+namespace vx {
+
+namespace {
+
+template <class T>
+int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator& precondition, int steps, double reduction, const T* r, T* x)
+{
+    const auto apply = [](const ColumnOperator& op, const std::vector<T>& in, std::vector<T>& out) {
+        op(reinterpret_cast<const double*>(in.data()), reinterpret_cast<double*>(out.data()));
+    };
+    std::vector<T> w(r, r + n);
+    const double start = norm(w);
+    if (is_useless(start)) return 0;
+    std::vector<std::vector<T>> V(1), Z;                    // A Z = V H, however inexact the inverse is
+    normalize(w, start, V[0]);
+    LeastSquares<T> problem;                                // min ‖ ‖r‖ e₁ - H y ‖
+    problem.begin({start});
+    for (int j = 0; j < steps; ++j) {
+        apply(precondition, V[j], Z.emplace_back(n));
+        apply(multiply, Z[j], w);
+        std::vector<T> h(j + 2);
+        orthogonalize(V, j + 1, w, h);
+        const double length = norm(w);
+        h[j + 1] = length;
+        if (!std::isfinite(length) || !problem.add(std::move(h))) break;
+        if (problem.residual() <= reduction * start || length == 0) break;
+        if (j + 1 < steps) normalize(w, length, V.emplace_back());
+    }
+    add_combination<T>(Z, problem.solution(), {x, std::size_t(n)});      // x = x + Z y
+    return problem.size();
+}
+
+} // namespace
+
+int correct_by_gmres(bool complex, std::int64_t n, const ColumnOperator& multiply, const ColumnOperator& precondition, int steps,
+                     double reduction, const double* r, double* x)
+{
+    if (!complex) return correct<double>(n, multiply, precondition, steps, reduction, r, x);
+    return correct<Complex>(n, multiply, precondition, steps, reduction, reinterpret_cast<const Complex*>(r), reinterpret_cast<Complex*>(x));
+}
+
+} // namespace vx
