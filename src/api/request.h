@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "api/parameters.h"
-#include "sparse/rows.h"
+#include "sparse/values.h"
 
 namespace vx {
 
@@ -33,7 +33,7 @@ struct Request {
     /// Where solutions go.
     double* solution() const { return iparm(Parameter::solution_in_b) == 1 ? b : x; }
     /// Numbers in b and in x.
-    std::size_t values() const { return std::size_t(n) * columns * (is_complex(MatrixType(type)) ? 2 : 1); }
+    std::size_t values() const { return std::size_t(n) * columns * parts(MatrixType(type)); }
     Matrix matrix() const { return {MatrixType(type), {n, ia, ja, 1}, a}; }
 };
 

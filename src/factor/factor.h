@@ -47,6 +47,7 @@ struct Factor {
     std::vector<int> perturbed;             // by supernode
     std::shared_ptr<const Scaling> scaling; // the one that was applied; null: none
     std::uint64_t matrix = 0;               // the fingerprint of its values
+    double largest = 0;                     // modulus among them, for structural types
 
     Buffer<std::byte> lower, upper;         // values in the factor's own precision, laid out by the Analysis
     std::shared_ptr<FactorFiles> files;     // null: all values are in memory, else those of some supernodes at a time, see load()

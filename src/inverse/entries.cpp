@@ -10,7 +10,6 @@
 #include "base/part_file.h"
 #include "base/threads.h"
 #include "inverse/single_entries.h"
-#include "sparse/fingerprint.h"
 #include "sparse/permutation.h"
 #include "sparse/values.h"
 #include "symbolic/structure.h"

@@ -21,6 +21,9 @@ namespace {
 ///     V = -U12·Z(R,R)     Z(J,R) = U11⁻¹·V     Z(J,J) = U11⁻¹·(1 - U12·Y)·L11⁻¹                  for L·U
 ///
 /// and all of Z(R,R) is found in the blocks of ancestors. U12, V and Z(J,R) are stored transposed.
+///
+/// K. Takahashi, J. Fagan, M.-S. Chin, Formation of a sparse bus impedance matrix and its application to short circuit study, 1973.
+/// A. M. Erisman, W. F. Tinney, On computing certain elements of the inverse of a sparse matrix, Commun. ACM 18, 1975.
 template <class F, bool has_upper> class Inversion {
     using T = typename F::Value;
 

@@ -18,8 +18,14 @@ namespace {
 
 constexpr double largest = std::numeric_limits<double>::max();
 
-/// Rows and columns have prices. An entry costs what the prices of its row and column exceed its weight by: never less than 0, and
-/// nothing for matched entries.
+/// The linear assignment problem: a matching M of rows i and columns j, and prices u and v, such that
+///
+///     Σ w(i,j) over M is as large as it can be        u(i) + v(j) - w(i,j) >= 0, and = 0 in M
+///
+/// That difference is what an entry costs. Rows without a column find one along the path that costs least, many of them by an auction.
+///
+/// I. S. Duff, J. Koster, On algorithms for permuting large entries to the diagonal of a sparse matrix, SIAM J. Matrix Anal. 22, 2001.
+/// D. P. Bertsekas, The auction algorithm: a distributed relaxation method for the assignment problem, Ann. Oper. Res. 14, 1988.
 class Assignment {
 public:
     Assignment(const Weights& weights, Matching& matching)

@@ -10,8 +10,16 @@ namespace vx {
 
 namespace {
 
-/// The graph while it is eliminated. An eliminated vertex becomes an element, which stands for the clique of the vertices around it.
-/// The list of a vertex holds neighbours and elements, that of an element its vertices; vertices that are gone are skipped.
+/// The graph while it is eliminated. Again and again a vertex v with the fewest neighbours goes, and these get to know each other,
+///
+///     adj(u) := (adj(u) ∪ adj(v)) \ {u, v}      for each u in adj(v)
+///
+/// as the rows of a factor fill in. Vertices that don't touch each other go together, before degrees are renewed.
+///
+/// J. W. H. Liu, Modification of the minimum-degree algorithm by multiple elimination, ACM Trans. Math. Softw. 11, 1985.
+///
+/// An eliminated vertex becomes an element, which stands for the clique of the vertices around it. The list of a vertex
+/// holds neighbours and elements, that of an element its vertices; vertices that are gone are skipped.
 class QuotientGraph {
 public:
     QuotientGraph(const Rows& graph, const MinimumDegreeRules& rules, std::span<const int> weight, std::span<const char> last);

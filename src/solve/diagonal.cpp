@@ -8,6 +8,7 @@
 #include "base/threads.h"
 #include "base/vector.h"
 #include "sparse/permutation.h"
+#include "sparse/values.h"
 
 namespace vx {
 
@@ -114,7 +115,7 @@ DiagonalCheck check_diagonal(const Matrix& matrix)
 
 void solve_diagonal(const Matrix& matrix, bool transposed, int columns, const double* b, double* x)
 {
-    const std::size_t size = std::size_t(matrix.rows.n) * columns * (is_complex(matrix.type) ? 2 : 1);
+    const std::size_t size = std::size_t(matrix.rows.n) * columns * parts(matrix.type);
     const RightSides kept(size, b, x);
     if (is_complex(matrix.type)) solve<Complex>(matrix, transposed, columns, kept, x);
     else solve<double>(matrix, transposed, columns, kept, x);

@@ -7,9 +7,9 @@
 
 #include "base/text.h"
 #include "base/vector.h"
-#include "sparse/fingerprint.h"
 #include "solve/gmres.h"
 #include "sparse/product.h"
+#include "sparse/values.h"
 
 namespace vx {
 

@@ -17,17 +17,23 @@ namespace {
 /// Rows and columns divided by these leave entries of at most 1, and after some passes one of about 1 in each.
 struct Sizes { std::vector<double> row, column; };
 
-Sizes find_sizes(const Matrix& matrix, int passes)
+Sizes all_equal(int n, double size) { return {std::vector<double>(n, size), std::vector<double>(n, size)}; }
+
+/// Of a positive definite matrix: the largest entries stand on the diagonal.
+Sizes sizes_from_diagonal(const Matrix& matrix)
 {
     const Rows& rows = matrix.rows;
-    Sizes sizes{std::vector<double>(rows.n, 1), std::vector<double>(rows.n, 1)};
-    if (is_positive(matrix.type)) {                     // there is a factor, so no diagonal entry is missing
-        for (int i = 0; i < rows.n; ++i) {
-            const int* const entry = std::find(rows.index + rows.first(i), rows.index + rows.end(i), i + rows.base);
-            sizes.row[i] = std::sqrt(magnitude(matrix, entry - rows.index));
-        }
-        return {sizes.row, sizes.row};
+    std::vector<double> sizes(rows.n);
+    for (int i = 0; i < rows.n; ++i) {                  // there is a factor, so no diagonal entry is missing
+        const int* const entry = std::find(rows.index + rows.first(i), rows.index + rows.end(i), i + rows.base);
+        sizes[i] = std::sqrt(magnitude(matrix, entry - rows.index));
     }
+    return {sizes, sizes};
+}
+
+void improve(Sizes& sizes, const Matrix& matrix, int passes)
+{
+    const Rows& rows = matrix.rows;
     std::vector<double> row(rows.n), column(rows.n);
     for (; passes > 0; --passes) {
         std::ranges::fill(row, 0);
@@ -47,7 +53,6 @@ Sizes find_sizes(const Matrix& matrix, int passes)
             if (column[i] > 0) sizes.column[i] *= std::sqrt(column[i]);
         }
     }
-    return sizes;
 }
 
 /// The smallest pivot in relation to the matrix.
@@ -77,7 +82,7 @@ double scale(const std::vector<double>& size, int parts, std::vector<double>& x)
 /// From below, and with few exceptions within a factor of 10: one step of inverse iteration from random signs.
 double norm_of_inverse(const Analysis& a, const Factor& factor, const Sizes& sizes, int threads)
 {
-    const int parts = is_complex(factor.type) ? 2 : 1;
+    const int parts = vx::parts(factor.type);
     std::vector<double> x(std::size_t(a.n) * parts);
     unsigned random = 1;
     for (double& value : x) value = (random = random * 1664525 + 1013904223) >> 31 ? 1 : -1;
@@ -136,9 +141,10 @@ int count_lost_pivots(const Matrix& matrix, const Analysis& a, const Factor& fac
     if (pivots.empty()) return 0;
     std::vector<int> equation = a.perm;
     interchange(a, factor, equation.data());
-    for (const int passes : {1, 8}) {               // the first one overrates equations of uneven matrices
+    Sizes sizes = all_equal(a.n, 1);
+    for (const int passes : {1, 7}) {               // the first one overrates equations of uneven matrices
         if (pivots.empty()) break;
-        const Sizes sizes = find_sizes(matrix, passes);
+        improve(sizes, matrix, passes);
         std::erase_if(pivots, [&](const Pivot& pivot) {
             const int i = equation[pivot.position];
             const double scale = factor.scaling ? factor.scaling->row[i] : 1, size = sizes.row[i] * scale;
@@ -153,12 +159,18 @@ bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& f
 {
     if (has_matching(factor.type) || analysis.plan.schur > 0) return false;
     const double noise = 16 * (factor.options.single_precision ? std::numeric_limits<float>::epsilon() : std::numeric_limits<double>::epsilon());
-    const auto seems_singular = [&](int passes) {
-        const Sizes sizes = find_sizes(matrix, passes);
-        if (least_pivot(analysis, factor, sizes) > noise * analysis.n) return false;
-        return !(norm_of_inverse(analysis, factor, sizes, threads) < 1 / noise);
+    const auto looks_good = [&](const Sizes& sizes) { return least_pivot(analysis, factor, sizes) > noise * analysis.n; };
+    const auto seems_singular = [&](const Sizes& sizes) {
+        return !looks_good(sizes) && !(norm_of_inverse(analysis, factor, sizes, threads) < 1 / noise);
     };
-    return seems_singular(1) && (is_positive(factor.type) || seems_singular(8));
+    if (is_positive(factor.type)) return seems_singular(sizes_from_diagonal(matrix));
+    // Most matrices need no look at their rows: these are no larger than the largest entry.
+    if (looks_good(all_equal(analysis.n, 1.5 * std::sqrt(factor.largest)))) return false;
+    Sizes sizes = all_equal(analysis.n, 1);
+    improve(sizes, matrix, 1);
+    if (!seems_singular(sizes)) return false;
+    improve(sizes, matrix, 7);
+    return seems_singular(sizes);
 }
 
 } // namespace vx

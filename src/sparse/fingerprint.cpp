@@ -28,24 +28,20 @@ VECTORIZED std::uint64_t digest_piece(const Word* words, std::size_t count)
     return result;
 }
 
-/// Pieces of one length, whatever the number of threads.
-std::uint64_t digest(const void* data, std::size_t bytes)
-{
-    constexpr std::size_t length = 1 << 18, worth_threads = 1 << 22;
-    const auto* words = static_cast<const Word*>(data);
-    const std::size_t count = bytes / sizeof *words, pieces = (count + length - 1) / length;
-    if (pieces <= 1) return digest_piece(words, count);
-    std::vector<std::uint64_t> piece(pieces);
-    for_each_on_team(count < worth_threads ? 1 : std::min(allowed_threads(), 4), pieces,
-                     [&](std::size_t k) { piece[k] = digest_piece(words + k * length, std::min(length, count - k * length)); });
-    return digest_piece(reinterpret_cast<const Word*>(piece.data()), 2 * pieces);
-}
-
 } // namespace
 
-std::uint64_t fingerprint(const Matrix& matrix)
+// Pieces of one length, whatever the number of threads.
+std::uint64_t digest(const void* data, std::size_t bytes, const std::function<void(std::size_t)>& also)
 {
-    return digest(matrix.values, matrix.rows.entries() * sizeof(double) * (is_complex(matrix.type) ? 2 : 1));
+    constexpr std::size_t length = piece_bytes / sizeof(Word), worth_a_team = 16 * piece_bytes;
+    const auto* words = static_cast<const Word*>(data);
+    const std::size_t count = bytes / sizeof *words, pieces = std::max<std::size_t>((count + length - 1) / length, 1);
+    std::vector<std::uint64_t> piece(pieces);
+    for_each_on_team(bytes < worth_a_team ? 1 : std::min(allowed_threads(), 4), pieces, [&](std::size_t k) {
+        piece[k] = digest_piece(words + k * length, std::min(length, count - k * length));
+        if (also) also(k);
+    });
+    return pieces == 1 ? piece[0] : digest_piece(reinterpret_cast<const Word*>(piece.data()), 2 * pieces);
 }
 
 PatternPrint::PatternPrint(const Rows& rows)

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <functional>
 
 #include "sparse/rows.h"
 
@@ -9,10 +11,13 @@
 
 namespace vx {
 
-/// Of the values of a matrix.
-std::uint64_t fingerprint(const Matrix& matrix);
+/// What is worked on at a time, so that it is still in the cache for another look.
+inline constexpr std::size_t piece_bytes = std::size_t(1) << 20;
 
-/// Of its pattern.
+/// Of an array whose size is a multiple of 4 bytes. also(k): another look at its piece k, by any thread.
+std::uint64_t digest(const void* data, std::size_t bytes, const std::function<void(std::size_t)>& also = {});
+
+/// Of the pattern of a matrix.
 class PatternPrint {
 public:
     PatternPrint() = default;

@@ -2,18 +2,50 @@
 
 #include <algorithm>
 #include <complex>
+#include <vector>
+
+#include "sparse/fingerprint.h"
 
 namespace vx {
 
-double largest_off_diagonal(const Matrix& matrix)
+namespace {
+
+/// The largest modulus among the entries first .. end-1, as std::abs() gives it.
+double find_largest(const Matrix& matrix, std::int64_t first, std::int64_t end, Among among)
 {
     const Rows& rows = matrix.rows;
-    const auto* pairs = reinterpret_cast<const std::complex<double>*>(matrix.values);
-    double largest = 0;
-    for (int i = 0; i < rows.n; ++i)
-        for (int k = rows.first(i); k < rows.end(i); ++k)
-            if (rows.column(k) != i) largest = std::max(largest, is_complex(matrix.type) ? std::abs(pairs[k]) : std::abs(matrix.values[k]));
+    const auto* const pairs = reinterpret_cast<const std::complex<double>*>(matrix.values);
+    double largest = 0, nearly = 0;
+    const auto see = [&](std::int64_t k) {
+        const double size = magnitude(matrix, k);
+        if (!(size > nearly)) return;
+        largest = std::max(largest, is_complex(matrix.type) ? std::abs(pairs[k]) : size);
+        nearly = largest * (1 - 0x1p-50);
+    };
+    if (among == Among::all) {
+        for (std::int64_t k = first; k < end; ++k) see(k);
+        return largest;
+    }
+    int i = int(std::upper_bound(rows.start, rows.start + rows.n, first + rows.base) - rows.start) - 1;
+    for (std::int64_t k = first; k < end; ++i)
+        for (const std::int64_t next = std::min<std::int64_t>(rows.end(i), end); k < next; ++k)
+            if (rows.column(int(k)) != i) see(k);
     return largest;
+}
+
+} // namespace
+
+double largest_off_diagonal(const Matrix& matrix) { return find_largest(matrix, 0, matrix.rows.entries(), Among::off_diagonal); }
+
+Survey survey(const Matrix& matrix, Among among)
+{
+    const std::size_t entries = matrix.rows.entries(), size = parts(matrix.type) * sizeof(double), length = piece_bytes / size;
+    if (among == Among::none) return {digest(matrix.values, entries * size), 0};
+    std::vector<double> largest(entries / length + 1);
+    const std::uint64_t fingerprint = digest(matrix.values, entries * size, [&](std::size_t piece) {
+        largest[piece] = find_largest(matrix, piece * length, std::min(entries, (piece + 1) * length), among);
+    });
+    return {fingerprint, std::ranges::max(largest)};
 }
 
 } // namespace vx

@@ -21,7 +21,17 @@ inline double magnitude(const Matrix& matrix, std::int64_t entry)
     return square > 1e-280 && square < 1e280 ? std::sqrt(square) : std::hypot(real, imaginary);     // mostly the quick way
 }
 
-/// The largest modulus beside the diagonal, which tells how small a pivot may be.
+/// The largest modulus beside the diagonal.
 double largest_off_diagonal(const Matrix& matrix);
+
+/// What one pass over the values tells.
+struct Survey {
+    std::uint64_t fingerprint = 0;      // changes with the values: see sparse/fingerprint.h
+    double largest = 0;                 // modulus, of the entries that were asked for
+};
+enum class Among { none, all, off_diagonal };
+Survey survey(const Matrix& matrix, Among among);
+
+inline std::uint64_t fingerprint(const Matrix& matrix) { return survey(matrix, Among::none).fingerprint; }
 
 } // namespace vx

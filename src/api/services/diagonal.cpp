@@ -5,6 +5,7 @@
 
 #include "api/export.h"
 #include "solve/diagonal.h"
+#include "sparse/values.h"
 #include "vextral_services.h"
 
 namespace vx {
@@ -26,7 +27,7 @@ DiagonalCheck solve(const Matrix& matrix, int columns, double* b, double* x, boo
     const DiagonalCheck check = checked(matrix);
     if (check.error != 0 || only_check) return check;
     solve_diagonal(matrix, false, columns, b, x);
-    if (overwrite) std::copy_n(x, std::size_t(matrix.rows.n) * columns * (is_complex(matrix.type) ? 2 : 1), b);
+    if (overwrite) std::copy_n(x, std::size_t(matrix.rows.n) * columns * parts(matrix.type), b);
     return check;
 }
 

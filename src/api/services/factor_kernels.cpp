@@ -11,6 +11,7 @@
 #include "api/services/factor_arrays.h"
 #include "base/error.h"
 #include "solve/solve.h"
+#include "sparse/values.h"
 #include "symbolic/structure.h"
 
 namespace vx {
@@ -112,7 +113,7 @@ InputMap::Part input_part(const Analysis& a, const int* first, const std::int64_
 /// The caller's entries, times the factors of their rows and columns. Symmetric types have one for both.
 std::vector<double> scaled_entries(const Analysis& a, const Arguments& arg, const FactorList& list)
 {
-    const int parts = is_complex(a.plan.type) ? 2 : 1;
+    const int parts = vx::parts(a.plan.type);
     const double* const column_scale = arg.at<double>(list.scale) - 1;
     const double* const row_scale = column_scale + (is_general(a.plan.type) ? a.n : 0);
     std::vector<double> scaled((a.input.lower.entry.size() + a.input.upper.entry.size()) * parts);
@@ -232,7 +233,7 @@ void solve_arrays(MatrixType type, bool single, const SolveList& list, void* con
         std::ranges::copy(wide, b);
     });
     if (error == 0) return;                                     // else nobody shall take b for a solution
-    const std::size_t values = std::size_t(arg.word(list.partial) > 1 ? arg.word(list.nprhs) : arg.word(1)) * columns * (is_complex(type) ? 2 : 1);
+    const std::size_t values = std::size_t(arg.word(list.partial) > 1 ? arg.word(list.nprhs) : arg.word(1)) * columns * vx::parts(type);
     if (single) std::fill_n(arg.at<float>(list.b), values, std::numeric_limits<float>::quiet_NaN());
     else std::fill_n(arg.at<double>(list.b), values, std::numeric_limits<double>::quiet_NaN());
 }
