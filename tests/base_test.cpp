@@ -8,6 +8,7 @@
 #include "base/buffer.h"
 #include "base/error.h"
 #include "base/threads.h"
+#include "sparse/group.h"
 
 using namespace vx;
 
@@ -29,6 +30,20 @@ TEST(FirstFailure, LowestRankSurvivesWhateverTheOrder)
     } catch (const Failure& f) {
         EXPECT_EQ(f.detail, 3);
     }
+}
+
+TEST(GroupByKey, RefusesMoreItemsThanAnIndexCanTell)
+{
+    std::vector<signed char> start;
+    const auto group = [&](int items) {
+        const auto produce = [=](int, const auto& emit) {
+            for (int k = 0; k < items; ++k) emit(k % 2);
+        };
+        group_by_key(start, 2, 1, produce, [](int) {}, [](int) {});
+    };
+    group(127);
+    EXPECT_EQ(start.back(), 127);
+    EXPECT_THROW(group(128), std::bad_alloc);
 }
 
 TEST(Signals, SleepersAreWoken)

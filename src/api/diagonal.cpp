@@ -32,7 +32,7 @@ bool wants_factor(const Request& r)
     return r.iparm(Parameter::caller_order) < 0 || (r.iparm(Parameter::own_values) == 1 && parts);
 }
 
-[[noreturn]] void refuse(const char* why) { throw Failure(ErrorClass::numerical, -1, why); }
+[[noreturn]] void refuse(const char* why) { throw Failure(ErrorClass::numerical, ErrorNumber::pivot, why); }
 
 } // namespace
 

@@ -25,6 +25,8 @@ namespace vx {
 
 namespace {
 
+std::string failed_iteration(int status) { return "cgs error iparam(20) " + std::to_string(status); }
+
 /// What a factorization needs between calls, or at a time where the factor goes to files.
 std::size_t factor_bytes(const Analysis& a, MatrixType type, const FactorOptions& options)
 {
@@ -111,8 +113,7 @@ void Call::release_factor()
 {
     if (!handle_) return;
     if (r_.number < 1 || r_.number > handle_->room)
-        throw Failure(ErrorClass::input, 100,
-                      "[VEXTRAL] *** error vextral: wrong matrix number, clean " + std::to_string(r_.number));
+        throw Failure(ErrorClass::input, ErrorNumber::released_number, "wrong matrix number, clean " + std::to_string(r_.number));
     if (handle_->slots.erase(r_.number) > 0) released_ = r_.number;
     out_.memory.emplace();
 }
@@ -156,7 +157,8 @@ void Call::factorize()
                   *slot.factor);
     if (is_singular(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads))) {
         slot.factor->holds = Factor::Holds::nothing;
-        throw Failure(ErrorClass::numerical, -1, "the matrix is singular: rounding errors are all that is left of a pivot");
+        throw Failure(ErrorClass::numerical, ErrorNumber::pivot,
+                      "the matrix is singular: rounding errors are all that is left of a pivot");
     }
     if (Summary& summary = slot.factor->summary; r_.type == -2 && summary.perturbed == 0)
         summary.perturbed = count_lost_pivots(r_.matrix(), analysis, *slot.factor);
@@ -177,7 +179,10 @@ void Call::solve()
     out_.refinement_steps = result.steps;
     out_.iteration = result.status;
     out_.residual = result.residual;
-    if (result.diverged) throw Failure(ErrorClass::numerical, -112);
+    if (result.diverged)
+        throw Failure(ErrorClass::numerical, ErrorNumber::refinement,
+                      "iterative refinement contraction rate greater 0.9,\n[VEXTRAL] *** error vextral: " +
+                      (result.status < 0 ? failed_iteration(result.status) : unfit_pivot(r_)));
 }
 
 /// A factor that proves too old is replaced once.
@@ -196,7 +201,7 @@ void Call::iterate(const IterationMode& mode, bool old_factor)
     out_.iteration = result.report();
     out_.refinement_steps = 0;
     out_.residual = 0;
-    if (result.status != 0) throw Failure(ErrorClass::numerical, -3);
+    if (result.status != 0) throw Failure(ErrorClass::numerical, ErrorNumber::iteration, failed_iteration(result.report()));
 }
 
 std::shared_ptr<const Scaling> Call::scaling() const
@@ -284,7 +289,7 @@ template <class Work> int guarded(const Request& request, Work&& work) noexcept
     } catch (const Failure& failure) {
         return report_failure(request, failure);
     } catch (const std::bad_alloc&) {
-        return report_failure(request, Failure(ErrorClass::memory, -100 * int(Area::work)));
+        return report_failure(request, Failure(Area::work));
     } catch (...) {
         return report_failure(request, Failure(ErrorClass::internal, 0));
     }

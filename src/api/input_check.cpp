@@ -13,12 +13,13 @@ namespace {
 
 constexpr const char* changed_pattern = "[VEXTRAL] *** Input check: ia or ja have changed since the analysis";
 
-void refuse_if(bool wrong, int detail, const char* text, int first, int second = 0)
+/// number: for the headline of the error report; callers know which one belongs to which text.
+void refuse_if(bool wrong, int number, const char* text, int first, int second = 0)
 {
     if (!wrong) return;
     char line[100];
     std::snprintf(line, sizeof line, text, first, second);
-    throw Failure(ErrorClass::input, detail, line);
+    throw Failure(ErrorClass::input, number, Lines{line});
 }
 
 /// The factorizations of a type and of its indefinite twin share a structure.
@@ -58,7 +59,7 @@ bool has_known_size(const Request& r, const Handle* handle)
 
 void check_array(const void* array, const char* name)
 {
-    if (!array) throw Failure(ErrorClass::input, 16, std::string("[VEXTRAL] *** Input check: ") + name + " is missing");
+    if (!array) throw Failure(ErrorClass::input, 16, Lines{std::string("[VEXTRAL] *** Input check: ") + name + " is missing"});
 }
 
 void check_vectors(const Request& r)

@@ -20,7 +20,7 @@ namespace {
 
 [[noreturn]] void refuse(const char* reason)
 {
-    throw Failure(ErrorClass::input, 22, std::string("[VEXTRAL] *** error vextral: ") + reason);
+    throw Failure(ErrorClass::input, ErrorNumber::no_factor, reason);
 }
 
 Slot& slot_to_invert(const Request& r, Handle* handle)
@@ -84,7 +84,8 @@ int invert(const Request& r)
             }
         } catch (const Failure& failure) {
             if (failure.kind != ErrorClass::inversion) throw;
-            if (!is_symmetric(type) && failure.detail == 0) print_shortage(analysis, threads);
+            const bool no_memory = failure.detail == 0;         // else the system has refused a file
+            if (!is_symmetric(type) && no_memory) print_shortage(analysis, threads);
             std::fflush(stdout);
             return int(failure.kind);
         }

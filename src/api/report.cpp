@@ -1,7 +1,6 @@
 #include "api/report.h"
 
 #include <cstdio>
-#include <cstdlib>
 #include <string>
 
 namespace vx {
@@ -42,53 +41,46 @@ const char* name_of(Area area)
 std::string explain_memory(const Request& r, const Failure& failure)
 {
     const int peak = r.iparm(Parameter::peak_memory), kept = r.iparm(Parameter::kept_memory);
-    std::string text = std::string("*** error vextral (memory allocation) ") + name_of(Area(failure.detail / -100));
+    std::string text = std::string("*** error vextral (memory allocation) ") + name_of(Area(failure.detail));
     if (failure.bytes > 0)
         text += ", size to allocate: " + std::to_string(failure.bytes) + " bytes\ntotal memory wanted here: " +
                 std::to_string(failure.bytes / 1024 + 1 + kept) + " kbyte";
     return text + "\nsymbolic (max): " + std::to_string(peak) + " symbolic (permanent): " + std::to_string(kept) +
-           " real(incl. 1 factor):";
+           " real(incl. 1 factor):\n";
 }
 
-std::string explain_numerical(const Request& r, const Failure& failure)
-{
-    if (failure.detail == -112)
-        return "[VEXTRAL] *** error vextral: iterative refinement contraction rate greater 0.9,\n" +
-               explain_numerical(r, {failure.kind, 0});
-    if (*failure.what() && failure.detail != -1) return "";     // it had nothing to do with pivots
-    if (failure.detail == -3 || r.iparm(Parameter::iteration) < 0)
-        return "[VEXTRAL] *** error vextral: cgs error iparam(20) " + std::to_string(r.iparm(Parameter::iteration));
-    if (is_positive(MatrixType(r.type))) return "[VEXTRAL] *** error vextral: zero or neg. pivot, A not spd";
-    return "[VEXTRAL] *** error vextral: zero pivot";
-}
+bool is_about_pivots(const Failure& failure) { return failure.kind == ErrorClass::numerical && failure.detail == ErrorNumber::pivot; }
 
-/// The lines that belong to a kind of failure, beside the text that it brings along.
+/// What callers are told of a kind of failure, whatever the reason.
 std::string explain(const Request& request, const Failure& failure)
 {
     switch (failure.kind) {
     case ErrorClass::memory: return explain_memory(request, failure);
     case ErrorClass::ordering:
-    case ErrorClass::overflow: return "*** error vextral: reordering, symb. factorization";
-    case ErrorClass::numerical: return explain_numerical(request, failure);
+    case ErrorClass::overflow: return "*** error vextral: reordering, symb. factorization\n";
     case ErrorClass::matching:
-        return "*** error vextral: preordering failed after " + std::to_string(std::abs(failure.detail)) + " neqns out of " +
-               std::to_string(request.n) + "\nstruct. sing. or input/parameter problem (matrixtype 11,13)";
+        return "*** error vextral: preordering failed after 0 neqns out of " + std::to_string(request.n) +
+               "\nstruct. sing. or input/parameter problem (matrixtype 11,13)\n";
+    case ErrorClass::numerical:
+        return is_about_pivots(failure) ? "[VEXTRAL] *** error vextral: " + unfit_pivot(request) + "\n" : "";
     default: return "";
     }
 }
 
-void print_explanation(const Request& request, const Failure& failure)
+std::string reason_of(const Request& request, const Failure& failure)
 {
-    const auto print = [](const std::string& text) { std::fprintf(stderr, "%s%s", text.c_str(), text.empty() ? "" : "\n"); };
-    // What is wrong with a pivot has been said where only positive ones will do.
-    const bool said = failure.kind == ErrorClass::numerical && failure.detail == -1 && is_positive(MatrixType(request.type));
-    const std::string own = said ? "" : failure.what();
-    const bool complete = own.empty() || own[0] == '[' || own[0] == '*';
-    print(explain(request, failure));
-    print((complete ? "" : "[VEXTRAL] *** error vextral: ") + own);
+    const std::string text = failure.what();
+    if (failure.has_lines) return text + "\n";
+    const bool said = is_about_pivots(failure) && is_positive(MatrixType(request.type));        // there one reason is like another
+    return said || text.empty() ? "" : "[VEXTRAL] *** error vextral: " + text + "\n";
 }
 
 } // namespace
+
+std::string unfit_pivot(const Request& request)
+{
+    return is_positive(MatrixType(request.type)) ? "zero or neg. pivot, A not spd" : "zero pivot";
+}
 
 int report_failure(const Request& request, const Failure& failure)
 {
@@ -102,7 +94,7 @@ int report_failure(const Request& request, const Failure& failure)
 
     std::fprintf(stderr, "[VEXTRAL] *** error VEXTRAL  (%s) error_num= %d\n", name_of(failure.kind), failure.detail);
     try {
-        print_explanation(request, failure);
+        std::fputs((explain(request, failure) + reason_of(request, failure)).c_str(), stderr);
     } catch (const std::bad_alloc&) {       // the headline says enough then
     }
     std::fflush(stderr);

@@ -1,9 +1,14 @@
 #pragma once
 
+#include <string>
+
 #include "api/request.h"
 #include "base/error.h"
 
 namespace vx {
+
+/// What callers are told of any pivot that a matrix of their type can't have.
+std::string unfit_pivot(const Request& request);
 
 /// Explains a failure on standard error when the caller wants messages. Returns the error word.
 int report_failure(const Request& request, const Failure& failure);

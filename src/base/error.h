@@ -21,25 +21,43 @@ enum class ErrorClass : int {
     inversion = 5014,   // no memory or no file for the entries of the inverse
 };
 
+/// Numbers that narrow a class down. Callers find them in the headline of an error report. Those of wrong arguments stand beside their
+/// texts in api/input_check.cpp; METIS and the system add numbers of their own.
+struct ErrorNumber {
+    enum : int {
+        pattern = 21, no_factor = 22, released_number = 100,
+        pivot = -1, iteration = -3, refinement = -112, solve_step = 26,
+        short_supernode = -180, too_many_edges = -182,
+    };
+};
+
+/// The parts of a handle that memory failures are reported for.
+enum class Area : int {
+    control = -100, slots = -200, ordering = -400, adjacency = -600, symbolic = -700, structure = -800,
+    buffer = -900, schedule = -1000, factor = -1100, work = -1200, iteration = -1300,
+};
+
+/// Lines of the error report as callers see them.
+struct Lines { std::string text; };
+
 /// The only exception that the library throws itself. It never leaves an exported function.
 class Failure : public std::exception {
 public:
-    Failure(ErrorClass kind, int detail, std::string message = {}) : kind(kind), detail(detail), message_(std::move(message)) {}
+    /// reason: in plain words; the error report makes a line of it.
+    Failure(ErrorClass kind, int detail, std::string reason = {}) : kind(kind), detail(detail), message_(std::move(reason)) {}
+    Failure(ErrorClass kind, int detail, Lines lines) : Failure(kind, detail, std::move(lines.text)) { has_lines = true; }
+    /// bytes: that could not be had; 0: not known.
+    explicit Failure(Area area, std::size_t bytes = 0) : kind(ErrorClass::memory), detail(int(area)), bytes(bytes) {}
 
     const char* what() const noexcept override { return message_.c_str(); }
 
     ErrorClass kind;
-    int detail;         // narrows the class down; printed by the error report
-    std::size_t bytes = 0;  // that could not be had; 0: not known
+    int detail;                 // an ErrorNumber, or the Area of a failure for lack of memory
+    std::size_t bytes = 0;
+    bool has_lines = false;     // what() is no reason but Lines
 
 private:
     std::string message_;
-};
-
-/// The parts of a handle that memory failures are reported for. Callers know the numbers.
-enum class Area : int {
-    control = 1, slots = 2, ordering = 4, adjacency = 6, symbolic = 7, structure = 8,
-    buffer = 9, schedule = 10, factor = 11, work = 12, iteration = 13,
 };
 
 struct OutOfMemory : std::bad_alloc {
@@ -66,9 +84,8 @@ template <class Work> decltype(auto) allocating(Area area, Work&& work)
     try {
         return work();
     } catch (const std::bad_alloc& lack) {
-        Failure failure(ErrorClass::memory, -100 * int(area));
-        if (const auto* known = dynamic_cast<const OutOfMemory*>(&lack)) failure.bytes = known->bytes;
-        throw failure;
+        const auto* known = dynamic_cast<const OutOfMemory*>(&lack);
+        throw Failure(area, known ? known->bytes : 0);
     }
 }
 

@@ -199,7 +199,7 @@ InversionTimes inverse_entries(const Analysis& analysis, std::shared_ptr<Factor>
 try {
     if (!has_inverse(factor->type)) return {};
     if (factor->holds != Factor::Holds::factor || analysis.plan.schur > 0)
-        throw Failure(ErrorClass::input, 22, "no factor to invert");
+        throw Failure(ErrorClass::input, ErrorNumber::no_factor, "no factor to invert");
     const InverseMap map(analysis, *factor);
     Missing missing;
     if (!analysis.foreign.empty()) missing = entries_of_whole(analysis, *factor, rows, threads, values);

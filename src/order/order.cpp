@@ -56,7 +56,7 @@ double steps_an_entry(const Pattern& graph, double longest)
 /// once.
 double longest_to_eliminate(const Pattern& graph, double most)
 {
-    constexpr double bearable = 1500, few = 0.05;
+    constexpr double bearable = 1500, few = 0.05;           // see bench/solve on matrices with some long rows
     while (steps_an_entry(graph, most) > bearable) {
         int waiting = 0;
         for (int v = 0; v < graph.n; ++v) waiting += graph.start[v + 1] - graph.start[v] > most / 2;

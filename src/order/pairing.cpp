@@ -89,7 +89,7 @@ Pattern pad_pairs(const Rows& rows, const std::vector<int>& partner)
         std::sort(begin, end);
         result.index.insert(result.index.end(), begin, std::unique(begin, end));
         if (result.index.size() > std::size_t(std::numeric_limits<int>::max()))
-            throw Failure(ErrorClass::overflow, -182, "pairs have too many neighbours");
+            throw Failure(ErrorClass::overflow, ErrorNumber::too_many_edges, "pairs have too many neighbours");
         result.start.push_back(int(result.index.size()));
     }
     return result;

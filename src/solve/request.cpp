@@ -24,10 +24,10 @@ Passes passes_of(const Factor& factor, int step)
     p.root = step == -12 || step == -23;
     p.backward = step == 0 || step == 2 || step == -3 || step == -23;
     p.with_schur = step != 0;
-    if (!p.forward && !p.diagonal && !p.backward) throw Failure(ErrorClass::numerical, 26, "unknown step of a solve");
+    if (!p.forward && !p.diagonal && !p.backward) throw Failure(ErrorClass::numerical, ErrorNumber::solve_step, "unknown step of a solve");
     if (p.root && factor.options.pairs) {
         print_line(" Not implemented! (ublkldlslvs1)");
-        throw Failure(ErrorClass::numerical, 26, "2x2 pivots have no square root");
+        throw Failure(ErrorClass::numerical, ErrorNumber::solve_step, "2x2 pivots have no square root");
     }
     return p;
 }
@@ -77,7 +77,7 @@ SolveRequest::SolveRequest(const Analysis& a, const Factor& f, const SolveOption
     if (compressed) length = a.marked;
     // The marked rows may stand anywhere; between two steps only the trailing positions are kept.
     if (compressed && transposed && !a.matched_row.empty() && passes.from_factor_order != passes.to_factor_order)
-        throw Failure(ErrorClass::numerical, 26, "no single steps for a transposed partial solve");
+        throw Failure(ErrorClass::numerical, ErrorNumber::solve_step, "no single steps for a transposed partial solve");
     in.place = places(a, passes.from_factor_order, compressed);
     out.place = places(a, passes.to_factor_order, compressed);
     int k = 0;

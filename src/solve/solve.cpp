@@ -82,7 +82,7 @@ template <class T> void check_roots(const SolveRequest& r)
     for (int s = 0; s < r.schur; ++s) {
         const Block<const T> d = r.factor.pivots<T>(r.analysis, s);
         for (int k = 0; k < d.cols; ++k)
-            if (!(std::real(d(k, k)) > 0)) throw Failure(ErrorClass::numerical, 26, "a negative pivot has no square root");
+            if (!(std::real(d(k, k)) > 0)) throw Failure(ErrorClass::numerical, ErrorNumber::solve_step, "a negative pivot has no square root");
     }
 }
 
@@ -107,7 +107,7 @@ template <class T> void solve_as(const SolveRequest& r, Factor* parts, int threa
 
 void solve(const Analysis& analysis, const Factor& factor, const SolveOptions& options, int columns, const double* b, double* x)
 {
-    if (factor.holds != Factor::Holds::factor) throw Failure(ErrorClass::input, 22, "nothing to solve with");
+    if (factor.holds != Factor::Holds::factor) throw Failure(ErrorClass::input, ErrorNumber::no_factor, "nothing to solve with");
     if (analysis.n == 0 || columns <= 0) return;
     std::optional<Factor> parts;                        // of its own, so that others can solve at the same time
     if (factor.files) parts.emplace(factor);

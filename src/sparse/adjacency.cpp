@@ -10,7 +10,7 @@ namespace vx {
 
 namespace {
 
-[[noreturn]] void too_many_edges() { throw Failure(ErrorClass::overflow, -182, "the graph has too many edges"); }
+[[noreturn]] void too_many_edges() { throw Failure(ErrorClass::overflow, ErrorNumber::too_many_edges, "the graph has too many edges"); }
 
 /// Turns counts into starts: start[i+1] holds the count of i before and the end of i afterwards.
 void accumulate(std::vector<int>& start)
@@ -41,7 +41,7 @@ Pattern transposed(const Rows& rows, std::span<const int> row_of)
 void check_pattern(const Rows& rows, bool triangle)
 {
     const auto refuse = [](int row, const char* why) {
-        throw Failure(ErrorClass::input, 21, "row " + std::to_string(row + 1) + ": " + why);
+        throw Failure(ErrorClass::input, ErrorNumber::pattern, "row " + std::to_string(row + 1) + ": " + why);
     };
     if (rows.first(0) != 0) refuse(0, "does not start at the first entry");
     for (int i = 0; i < rows.n; ++i)

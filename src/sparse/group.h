@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstdint>
+#include <limits>
+#include <new>
 #include <numeric>
 #include <span>
 #include <vector>
@@ -30,7 +33,7 @@ template <class Index> std::vector<int> even_cuts(std::span<const Index> start, 
 ///
 /// produce(chunk, emit) calls emit(key, item...) for the items of one chunk, in order and twice the same. start[key] becomes the place
 /// of the first item with this key. Between both rounds allocate(count) makes room, then store(place, item...) gets every item.
-/// The chunks work in parallel; the result is the same for any number of them.
+/// The chunks work in parallel; the result is the same for any number of them. More items than an Index can tell are refused.
 template <class Index, class Produce, class Allocate, class Store>
 void group_by_key(std::vector<Index>& start, int keys, int chunks, const Produce& produce, const Allocate& allocate, const Store& store)
 {
@@ -41,18 +44,19 @@ void group_by_key(std::vector<Index>& start, int keys, int chunks, const Produce
     });
 
     start.resize(keys + 1);
-    Index sum = 0;
+    std::int64_t sum = 0;
     for (int key = 0; key < keys; ++key) {
-        start[key] = sum;
+        start[key] = Index(sum);
         for (int c = 0; c < chunks; ++c) {
             Index& place = places[std::size_t(c) * keys + key];
             const Index count = place;
-            place = sum;
+            place = Index(sum);
             sum += count;
         }
     }
-    start[keys] = sum;
-    allocate(sum);
+    if (sum > std::numeric_limits<Index>::max()) throw std::bad_alloc();
+    start[keys] = Index(sum);
+    allocate(start[keys]);
 
     for_each_on_team(chunks, chunks, [&](int c) {
         Index* const next = places.data() + std::size_t(c) * keys;

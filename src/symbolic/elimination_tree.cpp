@@ -123,7 +123,7 @@ bool visit_factor(const OrderedGraph& graph, std::int64_t most, FactorShape& sha
 // Factors with hardly more entries than the matrix, as of networks, are visited in less time than the methods above need.
 FactorShape factor_shape(const OrderedGraph& graph)
 {
-    constexpr std::size_t worth_a_try = 300000;          // other phases take most of the time of larger ones
+    constexpr std::size_t worth_a_try = 300000;          // see bench/solve; other phases take most of the time of larger ones
     FactorShape shape;
     if (graph.index.size() < worth_a_try && visit_factor(graph, 3 * std::int64_t(graph.index.size()) / 2, shape)) return shape;
     shape.parent = elimination_tree(graph);
