@@ -74,6 +74,30 @@ TEST(FactorArrays, SolveLikeAHandle)
         }
 }
 
+TEST(FactorArrays, TakeInMarkedEntriesAlone)
+{
+    for (const Kind& kind : kinds) {
+        if (!kind.is_ldl() && !kind.is_lu()) continue;
+        SCOPED_TRACE(kind.name);
+        Problem p = matrix(kind);
+        Arrays arrays(kind, p, Handle(kind, p));
+        ASSERT_EQ(arrays.factorize(kind.factorize[0]), 0);
+        const int entries = p.entries();
+        p.ja.resize(2 * entries);
+        for (const int e : {0, entries / 2}) {
+            p.a[e * p.parts()] *= 1.5;
+            p.ja[entries + e] = 1;
+        }
+        arrays.only_marked = 1;
+        ASSERT_EQ(arrays.factorize(kind.factorize[0]), 0);
+        EXPECT_EQ(std::count(p.ja.begin() + entries, p.ja.end(), 0), entries) << "marks are cleared";
+        const Values b = right_sides(p);
+        Values x = b;
+        arrays.solve(x, columns);
+        EXPECT_LT(residual(p, x, b), kind.single ? 1e-5 : 1e-12);
+    }
+}
+
 TEST(FactorArrays, HoldTheSchurComplementOfAHandle)
 {
     constexpr int trailing = 20;
@@ -159,6 +183,8 @@ TEST(FactorArrays, AreRefusedWhenTheyDescribeNoFactor)
         {"an empty supernode", [](Arrays& f) { f.xsuper[2] = f.xsuper[1]; }},
         {"columns that overlap", [](Arrays& f) { f.xlnz[f.xsuper[4] - 1] -= 1; }},
         {"trailing equations inside a supernode", [](Arrays& f) { f.nschur = 1; }},
+        {"interchanges that leave their supernode", [](Arrays& f) { f.pivot[0] = 1000; }},
+        {"half a pivot of two rows", [](Arrays& f) { f.pivot[0] = -1; }},
     };
     for (const Kind& kind : kinds) {
         Problem p = matrix(kind);
@@ -168,8 +194,13 @@ TEST(FactorArrays, AreRefusedWhenTheyDescribeNoFactor)
             SCOPED_TRACE(testing::Message() << kind.name << ", " << fault);
             Arrays arrays(kind, p, handle);
             ASSERT_EQ(arrays.factorize(kind.factorize[0]), 0);
+            const Ints recorded = arrays.pivot;
             make(arrays);
-            EXPECT_EQ(arrays.factorize(kind.factorize[0]), -1);
+            const bool only_pivots = arrays.pivot != recorded;
+            if (only_pivots && !kind.is_ldl() && !kind.is_lu()) continue;
+            if (!only_pivots) {
+                EXPECT_EQ(arrays.factorize(kind.factorize[0]), -1);
+            }
             Values x = b;
             arrays.solve(x, columns);
             EXPECT_TRUE(std::ranges::all_of(x, [](double v) { return std::isnan(v); })) << "this could be taken for a solution";

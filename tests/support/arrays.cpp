@@ -112,11 +112,12 @@ Arrays::Arrays(const Kind& kind, Problem& problem, const Handle& handle) : kind_
 {
     read_structure(handle);
     map_entries();
-    const std::size_t value = kind.single ? sizeof(float) : p_.parts() * sizeof(double);
-    lnz_.resize((xlnz[n_] - 1) * value);
-    unz_.resize((xunz[n_] - 1) * value);
-    pivot_.resize(2 * n_), jpivot_.resize(n_);
-    for (int k = 0; k < 2 * n_; ++k) scale_.push_back(0.6 + k % 7 * 0.2);
+}
+
+Arrays::Arrays(const Kind& kind, Problem& problem, const Ints& matching, int widest) : kind_(kind), p_(problem), n_(p_.n), matching_(matching)
+{
+    find_structure(widest);
+    map_entries();
 }
 
 /// A supernode has the rows of its first column; its columns are all that long.
@@ -128,6 +129,7 @@ void Arrays::read_structure(const Handle& handle)
     perm_.resize(n_), invp_.resize(n_), matching_.resize(n_), xsuper.resize(n_ + 1);
     vextral_get_factor_csc(handle.pt.data(), l.data(), start.data(), row.data(), d.data(), d_start.data(), d_column.data(), perm_.data(),
                            invp_.data(), xsuper.data(), &nsuper_, 1);
+    if (nsuper_ == 0) throw std::runtime_error("diagonal matrices have no factor");
     vextral_perm(handle.pt.data(), nullptr, nullptr, order.data(), matching_.data());
     for (int& r : matching_) ++r;
     xlindx = {1};
@@ -138,6 +140,30 @@ void Arrays::read_structure(const Handle& handle)
         xlindx.push_back(std::int64_t(lindx.size()) + 1);
         for (int c = first; c < first + width; ++c) xlnz[c + 1] = xlnz[c] + height, xunz[c + 1] = xunz[c] + height - width;
     }
+}
+
+void Arrays::find_structure(int widest)
+{
+    const int zero = 0, one = 1, most = 1 << 30, triangle = p_.is_triangle(), lddist = 2;
+    int entries = 0, subscripts = 0, longest = 0, fault = 0;
+    std::int64_t all = 0, nsub = 0;
+    Ints xadj(n_ + 1), adjncy(2 * p_.entries()), colcount(n_), snode(n_), ddist(2), work(4 * n_), w(n_);
+    perm_.resize(n_), invp_.resize(n_), xsuper.resize(n_ + 1);
+    if (triangle)
+        ladj_mod_vextral_(&n_, nullptr, nullptr, nullptr, p_.ia.data(), p_.ja.data(), nullptr, xadj.data(), adjncy.data(), nullptr, &one);
+    else
+        ladjun_vextral_(&n_, nullptr, nullptr, nullptr, p_.ia.data(), p_.ja.data(), matching_.data(), &entries, xadj.data(), adjncy.data(), nullptr,
+                        nullptr, nullptr, nullptr);
+    pmmd_vextral_(&n_, nullptr, nullptr, xadj.data(), adjncy.data(), invp_.data(), perm_.data(), &zero, nullptr, nullptr, nullptr, nullptr, &most,
+                  &subscripts);
+    sfinit_vextral_(&n_, nullptr, &zero, &lddist, xadj.data(), adjncy.data(), ddist.data(), perm_.data(), invp_.data(), colcount.data(), &all,
+                    &nsub, &nsuper_, snode.data(), xsuper.data(), work.data(), &widest, &longest, nullptr, nullptr, nullptr, &zero, &zero, nullptr,
+                    nullptr);
+    xlindx.resize(nsuper_ + 1), lindx.resize(nsub), xlnz.resize(n_ + 1), xunz.resize(n_ + 1);
+    symfct_vextral_(&n_, nullptr, nullptr, xadj.data(), adjncy.data(), perm_.data(), invp_.data(), colcount.data(), &nsuper_, xsuper.data(),
+                    snode.data(), &nsub, xlindx.data(), lindx.data(), xlnz.data(), xunz.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                    nullptr, &subscripts, &entries, nullptr, nullptr, &fault);
+    if (fault != 0 || ddist[1] != nsuper_) throw std::runtime_error("no structure");
 }
 
 void Arrays::map_entries()
@@ -154,6 +180,12 @@ void Arrays::map_entries()
         invs_perm_mod_vextral_(&n_, p_.ia.data(), p_.ja.data(), perm_.data(), invp_.data(), &nsuper_, xsuper.data(), xlindx.data(), lindx.data(),
                                xlnz.data(), luperm_.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, xluperm_.data(), lupos_.data(),
                                lurow_.data(), &one);
+
+    const std::size_t value = kind_.single ? sizeof(float) : p_.parts() * sizeof(double);
+    lnz_.resize((xlnz[n_] - 1) * value);
+    unz_.resize((xunz[n_] - 1) * value);
+    pivot.resize(2 * n_), jpivot_.resize(n_);
+    for (int k = 0; k < 2 * n_; ++k) scale_.push_back(0.6 + k % 7 * 0.2);
 }
 
 Names Arrays::names()
@@ -161,12 +193,12 @@ Names Arrays::names()
     static int none = 0, one = 1;
     return {{"ia", p_.ia.data()}, {"ja", p_.ja.data()}, {"a", p_.a.data()}, {"n", &n_}, {"ktype", &p_.type},
             {"nsuper", &nsuper_}, {"xsuper", xsuper.data()}, {"xlindx", xlindx.data()}, {"lindx", lindx.data()}, {"xlnz", xlnz.data()},
-            {"xunz", xunz.data()}, {"lnz", lnz_.data()}, {"unz", unz_.data()}, {"pivot", pivot_.data()}, {"jpivot", jpivot_.data()},
+            {"xunz", xunz.data()}, {"lnz", lnz_.data()}, {"unz", unz_.data()}, {"pivot", pivot.data()}, {"jpivot", jpivot_.data()},
             {"xluperm", xluperm_.data()}, {"xuperm", xuperm_.data()}, {"lupos", lupos_.data()}, {"upos", upos_.data()},
             {"luperm", luperm_.data()}, {"lurow", lurow_.data()}, {"lucol", perm_.data()}, {"perm", perm_.data()}, {"matching", matching_.data()},
             {"iscale", &scaled}, {"scale", scale_.data()}, {"nthrd", &threads}, {"eps", &eps}, {"only1x1", &only1x1}, {"idet", &one},
             {"nschur", &nschur}, {"error", &error}, {"logdet", &logdet}, {"entries", &entries}, {"npert", &replaced}, {"npos", &positive},
-            {"nneg", &negative}, {"step", &step_}, {"nrhs", &nrhs_}, {"itrans", &transposed}, {"imatch", &one}, {"ipar41", &none},
+            {"nneg", &negative}, {"step", &step_}, {"nrhs", &nrhs_}, {"itrans", &transposed}, {"imatch", &one}, {"ipar41", &only_marked},
             {"nprhs", &none}, {"ipartl", &none}, {"widen", &none}};
 }
 
@@ -224,7 +256,7 @@ int Arrays::invert(int mode)
 template <class Self, class Visit> void Arrays::each_array(Self& self, Visit&& visit)
 {
     visit(self.xsuper), visit(self.xlindx), visit(self.lindx), visit(self.xlnz), visit(self.xunz);
-    visit(self.lnz_), visit(self.unz_), visit(self.pivot_), visit(self.jpivot_);
+    visit(self.lnz_), visit(self.unz_), visit(self.pivot), visit(self.jpivot_);
 }
 
 void Arrays::write(const char* file) const
@@ -242,7 +274,7 @@ void Arrays::read(const char* file)
 
 bool Arrays::has_pairs() const
 {
-    return std::any_of(pivot_.begin(), pivot_.end(), [](int p) { return p < 0; });
+    return std::any_of(pivot.begin(), pivot.end(), [](int p) { return p < 0; });
 }
 
 } // namespace vx::test

@@ -33,11 +33,14 @@ struct Handle : Solver {
     Handle(const Kind& kind, Problem& problem, int trailing = 0, bool single_pivots = false);
 };
 
-/// The structure comes from a handle that has factorized the same matrix, the values from the functions on arrays. Both matrix and kind must
-/// live longer.
+/// All of it belongs to the program but the matrix and the kind, which must live longer.
 class Arrays {
 public:
+    /// With the structure of a handle that has factorized the same matrix.
     Arrays(const Kind& kind, Problem& problem, const Handle& handle);
+
+    /// With one made from the matrix alone. matching: the row, from 1, that stands for each column; supernodes have at most `widest` columns.
+    Arrays(const Kind& kind, Problem& problem, const std::vector<int>& matching, int widest);
 
     int factorize(const Call& call);
 
@@ -56,13 +59,15 @@ public:
 
     bool has_pairs() const;
 
-    int threads = 1, scaled = 0, only1x1 = 0, transposed = 0, nschur = 0, entries = 0, replaced = 0, positive = 0, negative = 0, error = 0;
+    int threads = 1, scaled = 0, only1x1 = 0, transposed = 0, nschur = 0, only_marked = 0;
+    int error = 0, entries = 0, replaced = 0, positive = 0, negative = 0;
     double logdet = 0, eps = 1e-13;
-    std::vector<int> xsuper, lindx;
+    std::vector<int> xsuper, lindx, pivot;
     std::vector<std::int64_t> xlindx, xlnz, xunz;
 
 private:
     void read_structure(const Handle& handle);
+    void find_structure(int widest);
     void map_entries();
     Names names();
     template <class Self, class Visit> static void each_array(Self& self, Visit&& visit);
@@ -70,7 +75,7 @@ private:
     const Kind& kind_;
     Problem& p_;
     int n_, nsuper_ = 0, step_ = 0, nrhs_ = 0;
-    std::vector<int> perm_, invp_, matching_, pivot_, jpivot_, luperm_, lurow_, xluperm_, xuperm_;
+    std::vector<int> perm_, invp_, matching_, jpivot_, luperm_, lurow_, xluperm_, xuperm_;
     std::vector<std::int64_t> lupos_, upos_;
     std::vector<double> scale_;
     std::vector<char> lnz_, unz_;

@@ -91,8 +91,7 @@ void cut_for_files(const Arguments& arg, int domains, Analysis& a)
 /// Entries at positions among the values become entries at places in their column. entries: how many the matrix has.
 InputMap::Part input_part(const Analysis& a, const int* first, const std::int64_t* position, const int* entry, int entries, bool upper)
 {
-    for (int j = 0; j < a.n; ++j)
-        if (first[j] < 1 || first[j + 1] < first[j]) throw Failure(ErrorClass::numerical, 0, "the columns of the map are in no order");
+    if (first[0] != 1 || !std::is_sorted(first, first + a.n + 1)) throw Failure(ErrorClass::numerical, 0, "the map is in no order");
     InputMap::Part part{{}, Buffer<int>(first[a.n] - 1), Buffer<int>(first[a.n] - 1)};
     for (int j = 0; j <= a.n; ++j) part.first.push_back(first[j] - 1);
     for (int s = 0; s < a.supernodes(); ++s)
@@ -126,20 +125,6 @@ std::vector<double> scaled_entries(const Analysis& a, const Arguments& arg, cons
                 for (int part = 0; part < parts; ++part) scaled[std::size_t(e) * parts + part] = scale * arg.at<double>(3)[std::size_t(e) * parts + part];
             }
     return scaled;
-}
-
-/// Interchanges stay inside their supernodes.
-void load_pivots(const Analysis& a, const int* row, const int* column, Factor& factor)
-{
-    const auto is_inside = [&](const int* pivot) {
-        for (int j = 0; j < a.n; ++j)
-            if (std::abs(pivot[j]) < 1 || std::abs(pivot[j]) > a.width(a.supernode_of[j])) return false;
-        return true;
-    };
-    if ((!is_positive(factor.type) && !is_inside(row)) || (is_general(factor.type) && !is_inside(column)))
-        throw Failure(ErrorClass::numerical, 0, "interchanges leave their supernode");
-    if (!is_positive(factor.type)) factor.row_pivot.assign(row, row + a.n);
-    if (is_general(factor.type)) factor.column_pivot.assign(column, column + a.n);
 }
 
 void factorize_arrays(MatrixType type, bool single, const FactorList& list, void* const* all)

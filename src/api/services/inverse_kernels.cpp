@@ -10,6 +10,7 @@
 #include "api/inverse.h"
 #include "api/numbering.h"
 #include "base/error.h"
+#include "factor/summary.h"
 #include "inverse/entries.h"
 #include "sparse/permutation.h"
 #include "vextral_services.h"
@@ -45,8 +46,7 @@ void invert(MatrixType type, const FactorArrays& arrays, const Pivots& pivots, c
     auto factor = std::make_shared<Factor>();
     factor->type = type;
     factor->options.pairs = pivots.pairs;
-    factor->row_pivot.assign(pivots.row, pivots.row + n);
-    if (pivots.column) factor->column_pivot.assign(pivots.column, pivots.column + n);
+    load_pivots(a, pivots.row, pivots.column, *factor);
     if (origin.column_scale)
         factor->scaling = std::make_shared<Scaling>(
             Scaling{{origin.row_scale, origin.row_scale + n}, {origin.column_scale, origin.column_scale + n}});
@@ -80,7 +80,7 @@ int invert(MatrixType type, const FactorArrays& arrays, const int* pivot, const 
         const Analysis structure = arrays.structure();
         Factor factor;
         factor.type = type;
-        factor.row_pivot.assign(pivot, pivot + structure.n);
+        load_pivots(structure, pivot, nullptr, factor);
         arrays.load(structure, factor);
         invert(structure, factor, std::max(1, threads));
         if (mode == overwritten) arrays.store(factor);
@@ -93,7 +93,7 @@ int invert(MatrixType type, const FactorArrays& arrays, const int* pivot, const 
     });
 }
 
-/// Calls work with a factor whose trailing equations were kept apart.
+/// Calls work with a factor whose trailing equations were kept apart. entries: how many values the caller knows of.
 template <class Work>
 int with_schur(int type, bool single_precision, const FactorArrays& arrays, int equations, int entries, Work&& work)
 {
@@ -102,8 +102,9 @@ int with_schur(int type, bool single_precision, const FactorArrays& arrays, int 
         Factor factor;
         factor.type = MatrixType(type);
         factor.options.single_precision = single_precision;
-        factor.summary.schur_entries = entries;
-        arrays.load(structure, factor);
+        factor.summary.schur_entries = schur_entries(structure, factor.type);
+        if (factor.summary.schur_entries > entries) throw Failure(ErrorClass::numerical, 0, "the Schur complement is larger");
+        arrays.lend(structure, factor);
         work(structure, factor);
     });
 }
