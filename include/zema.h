@@ -8,6 +8,18 @@
  * The functions on records check their arguments: a broken condition ends the process and names itself on standard error, and
  * without memory it ends with exit code 7. Preconditioners and solvers never end the process; they return a failure and write the
  * reason to the log, ./vextral-ml.out.
+ *
+ * A product with the symmetric matrix (2 1; 1 3), of which the upper triangle is given:
+ *
+ *     unsigned ia[] = {0, 2, 3}, ja[] = {0, 1, 1};
+ *     double a[] = {2, 1, 3};
+ *     smat *A = smat_new_from(2, 2, ia, ja, a, 1, 0);
+ *     vec *x = vec_new(2), *y;
+ *     vec_set(x, 1);
+ *     y = smat_vecmul(NULL, A, x);             y->v holds 3, 4
+ *     vec_free(x);
+ *     vec_free(y);
+ *     free(A);                                 the record alone: its arrays did not come from malloc()
  */
 #ifndef ZEMA_H
 #define ZEMA_H
@@ -466,7 +478,9 @@ smat *smat_new_nnz_struct(unsigned m, unsigned n, unsigned nnz, unsigned type); 
 smat *smat_new_nnz(unsigned m, unsigned n, unsigned nnz, unsigned type);
 smat *Lmat_new_nnz(unsigned m, unsigned n, unsigned nnz, unsigned type);            /* room for 14 nnz entries, or less */
 /* These refer to the arrays of the caller and smat_free() frees them: release the record alone with free() to keep them.
- * base_index 1: they count from 1 and are changed to count from 0. */
+ * base_index 1: they count from 1 and are changed to count from 0. Functions that change values or columns in place do so in
+ * these arrays. Those that add or drop entries replace them by realloc(), but for smat_to_symmetric_structure() and
+ * smat_remove_vars(): let them work on a smat_copy(). */
 smat *smat_new_from(unsigned m, unsigned n, unsigned *ia, unsigned *ja, double *a, unsigned type, unsigned base_index);
 smat *smat_new_from_cpx(unsigned m, unsigned n, unsigned *ia, unsigned *ja, double *a, unsigned sym, unsigned base_index);
 unsigned *smat_realloc(smat *A, unsigned nnz);              /* returns A->ja */
@@ -604,75 +618,92 @@ unsigned smat_get_num_diag_dominant_cols(smat *A);
 
 /* ---- Dropping small entries ---------------------------------------------------------------------------------------------- */
 
-/* Drops entries with |a(i,j)|^2 < t |a(i,i)| |a(j,j)|. With mode 1 the diagonal takes them in; in the second
- * function it changes so that A compens_target stays. */
+/* Drops entries with |a(i,j)|^2 < t |a(i,i)| |a(j,j)|. With mode 1 the diagonal takes them in; in the second function, for
+ * triangles with all diagonal entries, it changes so that A compens_target stays. */
 void smat_sparsify_thresh_diag(smat *A, unsigned mode, double t);
 void smat_sparsify_compens_sym(smat *A, vec *compens_target, double t);
 void smat_filter(smat *A, double t);                       /* drops |a(i,j)| <= t beside the diagonal */
-smat *smat_simplify(smat *A);
-smat *smat_simplify_ident(smat *A, unsigned k, double s);
-vec *smat_calc_residual(vec *r, smat *A, vec *x, vec *b);
+smat *smat_simplify(smat *A);                               /* a model with these places: 100 on the diagonal, else -1 */
+smat *smat_simplify_ident(smat *A, unsigned k, double s);   /* in the first k rows: s on the diagonal, else 0 */
+vec *smat_calc_residual(vec *r, smat *A, vec *x, vec *b);   /* b - A x */
 vec *smat_get_inf_norm_scaling(smat *A);                   /* 1/sqrt of the largest modulus of each row */
 vec *smat_get_diag_scaling(smat *A);                       /* 1/sqrt(a(i,i)) */
-smat *smat_block_condense_max(smat *A, unsigned block_size);
-double smat_maxval(smat *A);
+smat *smat_block_condense_max(smat *A, unsigned block_size); /* one entry for each block that is not 0: its largest */
+double smat_maxval(smat *A);                                /* the largest modulus */
 
 /* ---- Splitting and joining ----------------------------------------------------------------------------------------------- */
 
-/* The first k rows and columns and the others. A21 and A22 are made when both are given. */
+/* The first k rows and columns and the others. A21 and A22 are made unless one of them is NULL. */
 void smat_fc_split(smat *A, unsigned k, smat **A11, smat **A12, smat **A21, smat **A22);
+/* The first k rows and the others, the first k columns and the others; whole matrices. */
 void smat_vert_split(smat *A, unsigned k, smat **top, smat **bottom);
 void smat_horiz_split(smat *A, unsigned k, smat **left, smat **right);
 /* nb x nb blocks, row after row; NULL for empty ones. */
 void smat_split(smat *A, unsigned nb, const unsigned *sizes, smat **blocks);
 smat *smat_ident(unsigned n);
+/* A new matrix: A with B in the place of the rows from r0 and the columns from c0 on. */
 smat *smat_insert_at(smat *A, smat *B, unsigned r0, unsigned c0);
-void smat_append_col(smat *A11, smat *A12);
-void smat_append_row(smat *A11, smat *A21);
+void smat_append_col(smat *A11, smat *A12);                /* A11 := (A11 A12) */
+void smat_append_row(smat *A11, smat *A21);                /* A21 comes below A11 */
 /* im may be NULL. Entries on one side of the diagonal alone give a symmetric matrix. base: the number of the first row. */
 smat *smat_new_from_coord(unsigned n, unsigned nnz, const unsigned *rows, const unsigned *cols, const double *re,
                           const double *im, unsigned base);
 
 /* ---- Constraint blocks, envelopes, blocks on the diagonal ---------------------------------------------------------------- */
 
+/* The order of a block at the end whose diagonal is 0, as constraints have it; 0: there is none. */
 unsigned smat_guess_constraint_size(smat *A);
-smat *smat_diagonalize_11(smat *A, unsigned k);            /* k: the order of the block at the end, which stays */
+/* A copy in which only the last k rows and columns keep entries beside the diagonal. */
+smat *smat_diagonalize_11(smat *A, unsigned k);
+/* Rows whose diagonal entry has at most the modulus tol and which have at most max_lower entries up to it. Every row stores its
+ * diagonal entry. */
 bitvec *smat_get_precious_rows(smat *A, int max_lower, double tol);
-void smat_profile_matrix(smat *A);
-smat *smat_get_sym_block_diag(smat *A);
-/* Blocks end where none of their rows reaches further. A singular one gets values that are no numbers, and a line in the log. */
+void smat_profile_matrix(smat *A);                         /* how large entries are, into the log */
+smat *smat_get_sym_block_diag(smat *A);                    /* blocks of 5 rows on the diagonal of a triangle */
+/* The inverse of such a matrix with blocks of any size, and the root of the inverse. Blocks end where none of their rows reaches
+ * further. A singular one gets values that are no numbers, and a line in the log. */
 smat *smat_inv_sym_block_diag(smat *BD);
 smat *smat_invroot_sym_block_diag(smat *BD);
 
 /* ---- Matrices of blocks -------------------------------------------------------------------------------------------------- */
 
+/* nb equal sizes; the last block takes the rest. When *sizes is NULL, it becomes an array to be freed. */
 void smat_find_blocks(smat *A, unsigned nb, unsigned **sizes);
+/* Copies of nb x nb blocks with these sizes, or equal ones. */
 sbmat *sbmat_new(smat *A, unsigned nb, const unsigned *sizes);
 sbmat *sbmat_new_blockdim(smat *A, unsigned nb);
-smat *sbmat_to_smat(sbmat *S);
+smat *sbmat_to_smat(sbmat *S);                             /* joined again, as they are stored; sym is 0 */
 void sbmat_free(sbmat *S);
-void sbmat_print_block_norms(sbmat *S);
-void sbmat_print_block_row_sums(sbmat *S);
+void sbmat_print_block_norms(sbmat *S);                    /* smat_1_norm() of each, on standard output */
+void sbmat_print_block_row_sums(sbmat *S);                 /* smat_row_sum_norm() */
+
+/* Real matrices of dense bn x bn blocks; m and n count blocks. With sym = 1 the blocks from the diagonal on are stored, and of
+ * those on the diagonal both triangles. Blocks and columns of a new one hold anything. One made from arrays refers to them, and
+ * bmat_free() frees them too. */
 bmat *bmat_new(unsigned m, unsigned n, unsigned bn, unsigned sym);
 bmat *bmat_new_nzb(unsigned m, unsigned n, unsigned bn, unsigned nzb, unsigned sym);
 bmat *bmat_new_from(unsigned m, unsigned n, unsigned bn, unsigned *ia, unsigned *ja, double *a, unsigned sym);
 void bmat_realloc(bmat *B, unsigned nzb);
 void bmat_free(bmat *B);
 smat *bmat_fake_smat(bmat *B);                             /* shares the arrays of B: release it with free() alone */
-bmat *bmat_new_from_smat(smat *A, unsigned bs);
-smat *bmat_to_smat(bmat *B, double threshold);
-bmat *bmat_copy_full_structure(bmat *B, unsigned flag, unsigned *map);     /* B itself when it is not symmetric */
+bmat *bmat_new_from_smat(smat *A, unsigned bs);            /* bs divides the order */
+smat *bmat_to_smat(bmat *B, double threshold);             /* moduli above it; 0: everything in the blocks */
+/* Without values: flag is 0. B itself when it is not symmetric. */
+bmat *bmat_copy_full_structure(bmat *B, unsigned flag, unsigned *map);
+/* y := alpha B x + beta y, for square matrices */
 vec *bmat_gemv(bmat *B, vec *x, vec *y, double alpha, double beta);
 vec *bmat_gemv_trans(bmat *B, vec *x, vec *y, double alpha, double beta);
-void bmat_get_ij_elem(bmat *B, unsigned i, unsigned j, double *re, double *im);
-double *bmat_get_ij_block(bmat *B, unsigned I, unsigned J);
-vec *bmat_get_diag_scaling(bmat *B);
-void bmat_scale(bmat *B, vec *rs, vec *cs);
+void bmat_get_ij_elem(bmat *B, unsigned i, unsigned j, double *re, double *im);    /* 0 where there is none */
+double *bmat_get_ij_block(bmat *B, unsigned I, unsigned J);                        /* its values, or NULL */
+vec *bmat_get_diag_scaling(bmat *B);                       /* 1/sqrt of the diagonal */
+void bmat_scale(bmat *B, vec *rs, vec *cs);                /* b(i,j) := rs[i] b(i,j) cs[j] */
+/* 1: yes. The checks write to the log what is wrong. */
 int bmat_equal(bmat *A, bmat *B);
 int bmat_equal_smat(bmat *B, smat *A);
 int bmat_check_ia(bmat *B);
 int bmat_check_ja(bmat *B);
 int bmat_check_structural_symmetry(bmat *B);
+/* On standard output; the first two print nothing for more than 20 columns of blocks. */
 void bmat_print_ij(bmat *B);
 void bmat_print(bmat *B);
 void bmat_print_raw(bmat *B);
@@ -680,9 +711,9 @@ void bmat_print_raw(bmat *B);
 /* ---- Split factors and triangular solves --------------------------------------------------------------------------------- */
 
 ldu *ldu_new(void);
-ldu *ldu_new_dim(unsigned n, unsigned m, unsigned nnz);
+ldu *ldu_new_dim(unsigned n, unsigned m, unsigned nnz);     /* with room for nnz entries in L and in U */
 void ldu_free(ldu *f);
-ldu *smat_to_ldu(smat *A, unsigned lower_only);
+ldu *smat_to_ldu(smat *A, unsigned lower_only);            /* the parts of A as they are; lower_only: nothing but L */
 smat *ldu_to_smat(ldu *f, unsigned parts);                 /* 1: L, 2: D, 4: U, or their sum */
 /* x may be b. The systems are L (D + U) x = b, twice L D L' x = b, and (D + S') D^-1 (D + S) x = b with S in the place of L. */
 void ldu_fw_bw_solve_ldu(ldu *f, vec *x, vec *b);
@@ -693,41 +724,44 @@ void ldu_print(ldu *f);
 
 /* ---- Dense matrices by rows ---------------------------------------------------------------------------------------------- */
 
-void dmat_init(dmat *A, unsigned m, unsigned n);
+void dmat_init(dmat *A, unsigned m, unsigned n);            /* a record of the caller, who sets A->values */
 void dmat_init_from(dmat *A, unsigned m, unsigned n, double *values);
-dmat *dmat_new_from(unsigned m, unsigned n, double *values);
+dmat *dmat_new_from(unsigned m, unsigned n, double *values);        /* refers to the values; dmat_free() frees them too */
 dmat *dmat_new(unsigned m, unsigned n);
 void dmat_free(dmat *A);
-void dmat_free_struct(dmat *A);
+void dmat_free_struct(dmat *A);                             /* the record alone */
 void dmat_clear(dmat *A);
-void dmat_init_value(dmat *A, double value);
+void dmat_init_value(dmat *A, double value);                /* every entry */
 void dmat_ident(dmat *A);
 dmat *dmat_copy(dmat *A);
-void dmat_copy_to(dmat *B, dmat *A);
-void dmat_trans(dmat *A);
-void dmat_copy_trans_to(dmat *B, dmat *A);
+void dmat_copy_to(dmat *B, dmat *A);                        /* B := A */
+void dmat_trans(dmat *A);                                   /* a square matrix */
+void dmat_copy_trans_to(dmat *B, dmat *A);                  /* B := A' */
+/* D is a symmetric matrix, and S holds the rows of its upper triangle one after the other. */
 void dmat_copy_to_full_from_sym(dmat *D, dmat *S);
 void dmat_copy_to_sym_from_full(dmat *S, dmat *D);
-void smat_into_dmat(smat *A, dmat *D);
-void dmat_from_smat(dmat *D, smat *A, unsigned trans);
-dmat *dmat_get_diag_block_from_smat(smat *A, unsigned size, unsigned start);
-double dmat_inf_norm(dmat *A);
-int dmat_equal(dmat *A, dmat *B);
+void smat_into_dmat(smat *A, dmat *D);                      /* D := A, which stores every entry */
+void dmat_from_smat(dmat *D, smat *A, unsigned trans);      /* D := A; trans = 1: A' */
+dmat *dmat_get_diag_block_from_smat(smat *A, unsigned size, unsigned start);       /* what is stored from (start, start) on */
+double dmat_inf_norm(dmat *A);                              /* the largest sum of a row */
+int dmat_equal(dmat *A, dmat *B);                           /* up to 1e-14 */
 void dmat_scale_scalar(dmat *A, double s);
-void dmat_scale(dmat *A, vec *rs, vec *cs);
+void dmat_scale(dmat *A, vec *rs, vec *cs);                 /* a(i,j) := rs[i] a(i,j) cs[j] */
 void dmat_scale_left(dmat *A, vec *v);                     /* column i of a square matrix by v[i] */
-void dmat_smat_scale_right(dmat *A, smat *S);
+void dmat_smat_scale_right(dmat *A, smat *S);               /* A := A S, for a diagonal S; the next one: S A */
 void dmat_smat_scale_left(dmat *A, smat *S);
-void dmat_add(dmat *A, dmat *B);
+void dmat_add(dmat *A, dmat *B);                            /* A := A + B */
 void dmat_add_5x5(dmat *A, dmat *B);
+/* y := alpha A x + beta y; with trans = 1 the transposed matrix, which is square */
 void dmat_gemv(unsigned trans, dmat *A, vec *x, vec *y, double alpha, double beta);
-void dmat_matmul(dmat *A, dmat *B, dmat *C);
+void dmat_matmul(dmat *A, dmat *B, dmat *C);                /* C := A B, in an array of its own */
 void dmat_matmul_5x5(dmat *A, dmat *B, dmat *C);
 void dmat_print(dmat *A);
 
 /* ---- Dense matrices by columns ------------------------------------------------------------------------------------------- */
 
-dm *dm_new(int m, int n);
+/* trans, transa, transb: 'N' for the matrix itself, 'T' for the transposed one. */
+dm *dm_new(int m, int n);                                   /* zeros */
 void dm_free(dm **D);
 void dm_assign_vector(dm *D, vec *v, int j);                                /* v becomes a view of column j */
 void dm_copy(dm *src, dm *dst);
@@ -735,17 +769,20 @@ void dm_copy_from_columns(dm *dst, dm *src, const int *cols, int k);
 void dm_copy_sub_matrix(dm *src, dm *dst, int rows, int cols, int r0, int c0);     /* from (r0, c0) of src to (0, 0) of dst */
 void dm_set(dm *D, double value);
 void dm_set_sub_matrix(dm *D, int rows, int cols, int r0, int c0, double value);
+/* C := alpha A B + beta C, y := alpha A x + beta y; they return 0. */
 int dm_gemm(char transa, char transb, dm *A, dm *B, dm *C, double alpha, double beta);
 int dm_gemv(char trans, dm *A, vec *x, vec *y, double alpha, double beta);
-void dm_orthogonalise_vector(dm *Q, vec *v, double *h, int passes);         /* adds the coefficients to h, which may be NULL */
+/* Against the columns of Q, which are orthonormal. The coefficients are added to h, which may be NULL; two passes are exact. */
+void dm_orthogonalise_vector(dm *Q, vec *v, double *h, int passes);
 void dm_orthogonalise_column(dm *Q, int j, double *h, int passes);          /* against the columns before it */
 void dm_orthonormalise(dm *Q);
 /* Both factorize D in place, once until functions of this section change it; who writes into it himself sets D->factored to 0.
  * 1: D is singular. */
 int dm_check_is_factored(dm *D);
-int dm_solve_vec(dm *D, vec *x, char trans);
+int dm_solve_vec(dm *D, vec *x, char trans);                                /* x: the right-hand side, then the solution */
 void quicksort_double_int(double *a, int *idx, int lo, int hi);             /* both ends included */
 void qev_sort_eigenvalues(const double *re, const double *im, double *key, int *index, int n);    /* smallest modulus first */
+/* BLAS and LAPACK with arguments by value. What returns a number returns INFO. */
 void c_dgemm(char transa, char transb, int m, int n, int k, double alpha, const double *a, int lda, const double *b, int ldb,
              double beta, double *c, int ldc);
 void c_dgemv(char trans, int m, int n, double alpha, const double *a, int lda, const double *x, int incx, double beta, double *y,
@@ -768,9 +805,11 @@ double c_dlapy2(double x, double y);
 
 void dmat_lu(dmat *A);                                      /* a singular matrix ends the process with exit code 9 */
 void dmat_lu_solve(dmat *A, vec *b);                        /* the transposed system: A' x = b */
-int dmat_invert(dmat *A);
+int dmat_invert(dmat *A);                                   /* like dmat_lu(); returns 0 */
 int dmat_invert_sym(dmat *A);                               /* not 0: singular, and A holds no numbers */
+/* In ascending order; row k of Z is the vector of w[k]. Destroys A. Not 0: not found, and w holds no numbers. */
 int dmat_sym_eigenvalues(dmat *A, vec *w, dmat *Z);
+/* The numbers l with A x = l B x. Destroys both matrices. */
 void dmat_generalized_eigenvalues(dmat *A, dmat *B, vec *eig_real, vec *eig_imag);
 /* b has room for max(m, n) values; x is 0 when A has no full rank. lwork = 0: without a workspace of the caller. */
 void dmat_solve_least_squares(dmat *A, vec *b, double *work, int lwork);

@@ -103,6 +103,27 @@ TEST(Norms, AreThoseOfTheWholeMatrix)
     }
 }
 
+TEST(Arithmetic, ProductsHaveAllPlacesThatTermsLeadTo)
+{
+    for (unsigned seed = 0; seed < 40; ++seed) {
+        SCOPED_TRACE(seed);
+        const unsigned type = seed % 2 * 2, m = seed % 7, inner = seed % 5, n = seed % 11;
+        const Matrix A = random_matrix(type, m, inner, seed, false), B = random_matrix(type, inner, n, seed + 1, false);
+        const Matrix AB(smat_matmul(A.get(), B.get()));
+        decltype(entries(nullptr)) expected;
+        for (const auto& [left, a] : entries(A.get()))
+            for (const auto& [right, b] : entries(B.get()))
+                if (left.second == right.first) expected[{left.first, right.second}] += a * b;
+        const auto found = entries(AB.get());
+        ASSERT_EQ(found.size(), expected.size());
+        EXPECT_EQ(AB->nnz, expected.size());
+        EXPECT_EQ(smat_check_ja(AB.get()), 1);
+        for (const auto& [place, value] : expected) EXPECT_LT(std::abs(found.at(place) - value), 1e-15);
+    }
+    const Matrix row = matrix(0, 2, {0, 2}, {0, 1}, {1, 1}), column = matrix(0, 1, {0, 1, 2}, {0, 0}, {1, -1});
+    EXPECT_EQ(Matrix(smat_matmul(row.get(), column.get()))->nnz, 1u);           // what cancels stays
+}
+
 TEST(Arithmetic, SumsAndComplexFormsHaveTheRightEntries)
 {
     const Matrix A = random_matrix(2, 6, 5, 1, false), B = random_matrix(2, 6, 5, 2, false);

@@ -191,14 +191,55 @@ template <class T> Sparse<T> permuted(const Entries<T>& A, std::span<const int> 
     return gathered(permute(A.rows, to, A.triangle), A, A.columns, A.triangle);
 }
 
+std::vector<int> product_starts(const Rows& A, const Rows& B, int columns)
+{
+    std::vector<int> start(std::size_t(A.n) + 1), seen(columns, -1);
+    std::int64_t count = 0;
+    for (int i = 0; i < A.n; ++i) {
+        for (int k = A.first(i); k < A.end(i); ++k)
+            for (int l = B.first(A.index[k]), end = B.end(A.index[k]); l < end; ++l) {
+                int& last = seen[B.index[l]];
+                count += last != i;
+                last = i;
+            }
+        if (count > std::numeric_limits<int>::max()) throw std::bad_alloc();
+        start[i + 1] = int(count);
+    }
+    return start;
+}
+
+template <class T> void fill_product(const Entries<T>& A, const Entries<T>& B, const std::vector<int>& start, int* column, T* value)
+{
+    std::vector<int> seen(B.columns, -1);
+    std::vector<T> sums(B.columns);         // of this row
+    for (int i = 0; i < A.rows.n; ++i) {
+        int* end = column + start[i];
+        for (int k = A.rows.first(i); k < A.rows.end(i); ++k) {
+            const T factor = A.values[k];
+            const int row = A.rows.index[k];
+            for (int l = B.rows.first(row), last = B.rows.end(row); l < last; ++l) {
+                const int j = B.rows.index[l];
+                const T term = factor * B.values[l];
+                if (seen[j] == i) sums[j] += term;
+                else {
+                    seen[j] = i;
+                    sums[j] = term;
+                    *end++ = j;
+                }
+            }
+        }
+        std::sort(column + start[i], end);
+        for (int k = start[i]; k < start[i + 1]; ++k) value[k] = sums[column[k]];
+    }
+}
+
 template <class T> Sparse<T> product(const Entries<T>& A, const Entries<T>& B)
 {
-    return summed<T>(A.rows.n, B.columns, false, [&](int i, auto&& add) {
-        for (int k = A.rows.first(i); k < A.rows.end(i); ++k) {
-            const int row = A.rows.index[k];
-            for (int l = B.rows.first(row); l < B.rows.end(row); ++l) add(B.rows.index[l], A.values[k] * B.values[l]);
-        }
-    });
+    Sparse<T> result{B.columns, false, product_starts(A.rows, B.rows, B.columns), {}, {}};
+    result.column.resize(result.start.back());
+    result.value.resize(result.start.back());
+    fill_product(A, B, result.start, result.column.data(), result.value.data());
+    return result;
 }
 
 template <class T> Sparse<T> sum(const Entries<T>& A, double alpha, const Entries<T>& B, double beta)
@@ -315,6 +356,7 @@ Sparse<Complex> complex_form(const Entries<double>& A)
     template Sparse<T> diagonalized(const Entries<T>&, int);                                                                   \
     template Sparse<T> with_diagonal(const Entries<T>&);                                                                       \
     template Sparse<T> permuted(const Entries<T>&, std::span<const int>);                                                      \
+    template void fill_product(const Entries<T>&, const Entries<T>&, const std::vector<int>&, int*, T*);                       \
     template Sparse<T> product(const Entries<T>&, const Entries<T>&);                                                          \
     template Sparse<T> sum(const Entries<T>&, double, const Entries<T>&, double);                                              \
     template Sparse<T> condensed(const Entries<T>&, int);                                                                      \

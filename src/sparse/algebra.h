@@ -39,6 +39,10 @@ template <class T> Sparse<T> permuted(const Entries<T>& A, std::span<const int> 
 /// A B, for whole matrices. Places where sums cancel stay.
 template <class T> Sparse<T> product(const Entries<T>& A, const Entries<T>& B);
 
+// The same in two steps, for who provides the memory: where each row begins, then columns and values.
+std::vector<int> product_starts(const Rows& A, const Rows& B, int columns);
+template <class T> void fill_product(const Entries<T>& A, const Entries<T>& B, const std::vector<int>& start, int* column, T* value);
+
 /// alpha A + beta B, both stored in the same way. Places where sums cancel stay.
 template <class T> Sparse<T> sum(const Entries<T>& A, double alpha, const Entries<T>& B, double beta);
 

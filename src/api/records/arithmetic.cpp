@@ -22,11 +22,14 @@ int get_entry(const smat* A, unsigned i, unsigned j, double* re, double* im, dou
     return 1;
 }
 
-/// alpha A + beta B in the storage that both have, or as whole matrices.
+/// alpha A + beta B, both with both triangles.
 template <class T> Sparse<T> sum_of_wholes(const smat* A, double alpha, const smat* B, double beta)
 {
-    if (!A->sym == !B->sym) return sum(entries<T>(*A), alpha, entries<T>(*B), beta);
-    return sum<T>(whole(entries<T>(*A)), alpha, whole(entries<T>(*B)), beta);
+    Sparse<T> rooms[2];
+    const auto as_whole = [](const smat* A, Sparse<T>& room) -> Entries<T> {
+        return A->sym ? room = whole(entries<T>(*A)) : entries<T>(*A);
+    };
+    return sum(as_whole(A, rooms[0]), alpha, as_whole(B, rooms[1]), beta);
 }
 
 bool same_shape(const smat* A, const smat* B) { return A->m == B->m && A->n == B->n; }
@@ -99,7 +102,7 @@ EXPORT smat* smat_sub(smat* A_src, smat* B_src)
     REQUIRE(A_src->is_complex == B_src->is_complex);
     return or_end([&] {
         return with_values(A_src->is_complex, [&]<class T>() {
-            return new_matrix(sum<T>(whole(entries<T>(*A_src)), 1, whole(entries<T>(*B_src)), -1));
+            return new_matrix(sum_of_wholes<T>(A_src, 1, B_src, -1));
         });
     });
 }
@@ -118,7 +121,8 @@ EXPORT int smat_equal(smat* A, smat* B)
     if (!same_shape(A, B)) return 0;
     return or_end([&]() -> int {
         return with_values(A->is_complex, [&]<class T>() {
-            const Sparse<T> difference = sum_of_wholes<T>(A, 1, B, -1);
+            const bool alike = !A->sym == !B->sym;
+            const Sparse<T> difference = alike ? sum(entries<T>(*A), 1, entries<T>(*B), -1) : sum_of_wholes<T>(A, 1, B, -1);
             return std::all_of(difference.value.begin(), difference.value.end(), [](T value) { return std::abs(value) <= 1e-32; });
         });
     });

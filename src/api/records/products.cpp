@@ -33,7 +33,13 @@ smat* product(const smat* A, const smat* B)
     REQUIRE(A->is_complex == B->is_complex);
     REQUIRE(A->n == B->m);
     return or_end([&] {
-        return with_values(A->is_complex, [&]<class T>() { return new_matrix(vx::product(entries<T>(*A), entries<T>(*B))); });
+        const std::vector<int> start = product_starts(rows_of(*A), rows_of(*B), int(B->n));
+        smat* const result = new_matrix(A->m, B->n, std::size_t(start.back()), false, A->is_complex, A->is_complex ? 2 : 1);
+        std::ranges::copy(start, result->ia);
+        with_values(A->is_complex, [&]<class T>() {
+            fill_product(entries<T>(*A), entries<T>(*B), start, reinterpret_cast<int*>(result->ja), reinterpret_cast<T*>(result->a));
+        });
+        return result;
     });
 }
 
