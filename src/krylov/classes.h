@@ -1,6 +1,7 @@
 #pragma once
 
 // All classes that classes.def names
+#include "krylov/approximate_inverse.h"
 #include "krylov/blocks.h"
 #include "krylov/crout.h"
 #include "krylov/ldl_classes.h"
