@@ -62,13 +62,6 @@ template <class T> void scale(std::span<T> y, double beta)
         for (T& value : y) value *= beta;
 }
 
-/// All entries of a row were added.
-template <class T> void end_row(Sparse<T>& A)
-{
-    if (A.column.size() > std::size_t(std::numeric_limits<int>::max())) throw std::bad_alloc();
-    A.start.push_back(int(A.column.size()));
-}
-
 /// The columns and the places of the values are given; the values follow.
 template <class T> Sparse<T> gathered(Arranged arranged, const Entries<T>& from, int columns, bool triangle)
 {
@@ -189,6 +182,11 @@ template <class T> Sparse<T> with_diagonal(const Entries<T>& A)
 template <class T> Sparse<T> permuted(const Entries<T>& A, std::span<const int> to)
 {
     return gathered(permute(A.rows, to, A.triangle), A, A.columns, A.triangle);
+}
+
+template <class T> Sparse<T> window(const Entries<T>& A, int r0, int r1, int c0, int c1)
+{
+    return gathered(window(A.rows, r0, r1, c0, c1), A, c1 - c0, false);
 }
 
 template <class T> Sparse<T> product(const Entries<T>& A, const Entries<T>& B)
@@ -315,6 +313,7 @@ Sparse<Complex> complex_form(const Entries<double>& A)
     template Sparse<T> diagonalized(const Entries<T>&, int);                                                                   \
     template Sparse<T> with_diagonal(const Entries<T>&);                                                                       \
     template Sparse<T> permuted(const Entries<T>&, std::span<const int>);                                                      \
+    template Sparse<T> window(const Entries<T>&, int, int, int, int);                                                          \
     template Sparse<T> product(const Entries<T>&, const Entries<T>&);                                                          \
     template Sparse<T> sum(const Entries<T>&, double, const Entries<T>&, double);                                              \
     template Sparse<T> condensed(const Entries<T>&, int);                                                                      \
