@@ -1286,8 +1286,8 @@ void save_level_mat(smat *M, const char *name_format, unsigned level);
 
 /* The fastest of the three for symmetric positive definite matrices, and the one for conjugate gradients. bs: unknowns a point; 1
  * is taken when it doesn't divide the order of A. Connections with a(i,j)^2 < t |a(i,i) a(j,j)| are weak, where t is
- * params->sparsify_fact, times sparsify_base for each further level. The default of 0.08 makes all of a regular grid weak: use 0
- * there. */
+ * params->sparsify_fact, times sparsify_base for each further level. The default of 0.08 makes all of a regular grid weak: take
+ * 0 there, omega = 0.78, single steps of smoothing and a min_coarse of 1000. */
 aml *smaggr_new(void);
 void smaggr_setup_matrix(aml *obj, smat *A, unsigned bs);
 double smaggr_solve_rec(aml *obj, unsigned l, vec *x, vec *b);
@@ -1296,8 +1296,9 @@ void smaggr_free(aml *obj);
 
 /* ---- Multilevel methods as preconditioners ------------------------------------------------------------------------------- */
 
-/* What M refers to is the aml or amg above, for the third class a pointer to it; its settings count at the next set-up. With the
- * defaults the first class is an exact factorization, and the last one too up to 10000 rows. */
+/* M->M is the aml or amg above, for the third class it points to a pointer to the aml; the settings there count at the next set-up.
+ * With its defaults the first class is an exact factorization, as is the third one up to 10000 rows. With more levels the first one
+ * needs params->smoothing_method 1 or 2: it does not smooth by itself. */
 precon *precon_aml_create(void);
 precon *precon_aml_create_param(unsigned max_levels, unsigned min_coarse, unsigned pre_smooth, unsigned pst_smooth,
                                 double sparsify_fact);

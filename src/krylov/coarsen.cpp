@@ -9,13 +9,14 @@
 #include "dense/blas.h"
 #include "sparse/algebra.h"
 #include "sparse/arrange.h"
-#include "sparse/drop.h"
+#include "sparse/combine.h"
 #include "sparse/heap.h"
 
 namespace vx {
 
 std::vector<int> split_points(const Rows& rows)
 {
+    Stopwatch clock;
     const auto n = unsigned(rows.n);
     std::vector<unsigned> element(n);
     std::vector<double> weight(n);              // how many undecided points gain when this one becomes coarse
@@ -49,6 +50,7 @@ std::vector<int> split_points(const Rows& rows)
             add(dependent, 1);
         }
     }
+    log::status("Ruge-Stueben coarsening took %f secs.", clock.lap());
     return state;
 }
 
@@ -77,8 +79,15 @@ std::vector<double> largest_negative(const Entries<double>& A, Side side)
     return result;
 }
 
+namespace {
+
+bool is_strong(double a_ij, double a_ii, double a_jj, double eps) { return a_ij * a_ij >= std::abs(eps * a_ii * a_jj); }
+
+} // namespace
+
 Aggregates aggregate(const Entries<double>& A, double eps)
 {
+    LOG_DEBUG("Aggregating ...\n");
     constexpr int none = -1;
     const std::vector<double> d = diagonal(A);
     Aggregates result{std::vector<int>(A.rows.n, none), 0};
@@ -86,8 +95,7 @@ Aggregates aggregate(const Entries<double>& A, double eps)
     const auto for_each_entry = [&](int i, auto&& visit) {          // until visit tells to stop
         for (int k = A.rows.first(i); k < A.rows.end(i); ++k) {
             const int j = A.rows.index[k];
-            const bool strong = j != i && std::abs(eps * d[i] * d[j]) <= A.values[k] * A.values[k];
-            if (!visit(j, strong)) return;
+            if (!visit(j, j != i && is_strong(A.values[k], d[i], d[j], eps))) return;
         }
     };
     std::vector<int> group;
@@ -139,15 +147,21 @@ Sparse<double> constant_prolongation(std::span<const int> aggregate_of, int coun
 
 Sparse<double> smoothed(const Entries<double>& A, const Entries<double>& P, double eps, double omega)
 {
-    Sparse<double> S = copy(A);
-    drop_against_diagonal(S, eps);
-    log::status("\tSparsified A:  %.2f%%  (factor:  %.2e)", 100.0 * double(S.column.size()) / std::max(A.rows.entries(), 1), eps);
-    const std::vector<double> d = diagonal<double>(S);
-    for (int i = 0; i < S.rows(); ++i) {
+    const std::vector<double> d = diagonal(A);
+    std::size_t kept = 0;
+    const auto row_of = [&](int i, auto&& add) {
         if (d[i] == 0) throw Failure(ErrorClass::numerical, 0, "A diagonal entry is missing.");
-        for (int k = S.start[i]; k < S.start[i + 1]; ++k) S.value[k] = S.column[k] == i ? 1 - omega : -omega / d[i] * S.value[k];
-    }
-    return product<double>(S, P);
+        for (int k = A.rows.first(i); k < A.rows.end(i); ++k) {
+            const int j = A.rows.index[k];
+            if (j != i && !is_strong(A.values[k], d[i], d[j], eps)) continue;
+            const double weight = j == i ? 1 - omega : -omega / d[i] * A.values[k];
+            for (int l = P.rows.first(j); l < P.rows.end(j); ++l) add(P.rows.index[l], weight * P.values[l]);
+            ++kept;
+        }
+    };
+    Sparse<double> result = summed<double>(A.rows.n, P.columns, false, row_of, A.rows.entries());
+    log::status("\tSparsified A:  %.2f%%  (factor:  %.2e)", 100.0 * double(kept) / std::max(A.rows.entries(), 1), eps);
+    return result;
 }
 
 Sparse<double> interpolation(const Entries<double>& ff, const Entries<double>& fc, std::span<const double> largest, double theta,

@@ -65,7 +65,7 @@ Hierarchy::Hierarchy(const Entries<double>& A, const aml_params& settings) : set
     first.A = A.triangle ? Entries<double>(first.own) : A;
 }
 
-void Hierarchy::build(std::size_t levels, std::size_t smallest)
+void Hierarchy::build(std::size_t levels, std::size_t smallest, const char* summary)
 {
     Stopwatch total;
     while (grids_.size() < levels && std::size_t(grids_.back().A.rows.n) > smallest) {
@@ -87,8 +87,7 @@ void Hierarchy::build(std::size_t levels, std::size_t smallest)
     const double rows = grids_.front().A.rows.n;
     for (std::size_t k = 0; k < grids_.size(); ++k) {
         const Rows& A = grids_[k].A.rows;
-        log::status(" Level %d: %7d x%7d (%3.0f%%),  nnz:%9d (%6.2f%%).", int(k), A.n, A.n, percent(A.n, rows), A.entries(),
-                    percent(A.entries(), double(A.n) * A.n));
+        log::status(summary, int(k), A.n, A.n, percent(A.n, rows), A.entries(), percent(A.entries(), double(A.n) * A.n));
     }
     log_gap();
     log::status("Coarse level setup took %f secs.", total.lap());
@@ -113,7 +112,7 @@ double Hierarchy::improve(std::size_t k, std::span<double> x, std::span<const do
 {
     Grid& grid = grids_[k];
     const bool moves = !grid.position.empty() && !grid.reordered;
-    smooth(grid, x, b, settings_.pre_smooth);
+    smooth(grid, x, b, true);
     find_residual(grid.A, x, b, grid.r);
     const double residual = norm(grid.r);
     grid.coarse_b.resize(grid.P.columns);
@@ -132,7 +131,7 @@ double Hierarchy::improve(std::size_t k, std::span<double> x, std::span<const do
     } else {
         multiply<double>(grid.P, grid.coarse_x, x, 1, 1);               // x = x + P x_c
     }
-    smooth(grid, x, b, settings_.pst_smooth);
+    smooth(grid, x, b, false);
     return residual;
 }
 
@@ -158,6 +157,7 @@ void smooth(const Entries<double>& A, std::span<double> x, std::span<const doubl
             precon* smoother)
 {
     if (steps > 0 && method > 2) log::error("Smoothing method unknown: %d", int(method));
+    if (steps > 0 && method == 1 && !smoother) throw Failure(ErrorClass::input, 0, "The level was set up without a smoother.");
     std::vector<double> r, e(method == 1 ? x.size() : 0);
     for (unsigned step = 0; step < steps; ++step) {
         if (method == 1) {
@@ -177,7 +177,7 @@ IndependentSetMultigrid::IndependentSetMultigrid(const Entries<double>& A, const
     const Rows& rows = A.rows;
     log::status("Setting up level hierarchy; (%dx%d) nnz: %d (%f%%)...", rows.n, rows.n, rows.entries(),
                 percent(rows.entries(), double(rows.n) * rows.n));
-    build(settings.max_levels, settings.min_coarse);
+    build(settings.max_levels, settings.min_coarse, " Level %d: %6d x%6d (%3.0f%%),  nnz:%8d (%.2e%%).");
 }
 
 Sparse<double> IndependentSetMultigrid::coarsen(Grid& grid, int level)
@@ -199,6 +199,7 @@ Sparse<double> IndependentSetMultigrid::coarsen(Grid& grid, int level)
     grid.A = grid.own;
     grid.position = std::move(split_rows.position);
     grid.reordered = true;
+    if (by.smoothing_method == 2) log::error("GS smoothing setup (=nothing).");
     if (by.smoothing_method == 1) {
         grid.smoother = new_preconditioner("ILUT");
         grid.smoother->iparam[0] = int(by.ilut_fill);
@@ -235,9 +236,9 @@ Sparse<double> IndependentSetMultigrid::coarsen(Grid& grid, int level)
     return coarse;
 }
 
-void IndependentSetMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const double> b, unsigned steps)
+void IndependentSetMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const double> b, bool first)
 {
-    vx::smooth(grid.A, x, b, settings_.smoothing_method, steps, grid.smoother.get());
+    vx::smooth(grid.A, x, b, settings_.smoothing_method, steps(first), grid.smoother.get());
 }
 
 // ---- Coarse and fine points ---------------------------------------------------------------------------------------------------
@@ -249,7 +250,7 @@ ClassicalMultigrid::ClassicalMultigrid(const Entries<double>& A, const amg& sett
     if (size < 1 || rows.n % size != 0) throw Failure(ErrorClass::input, 0, "The blocks don't fit the matrix.");
     log::status("Setting up level hierarchy; (%dx%d) nnz: %d (%f%%)...", rows.n, rows.n, rows.entries(),
                 percent(rows.entries(), double(rows.n) * rows.n));
-    build(settings.max_levels, std::size_t(size) * settings.min_coarse);
+    build(settings.max_levels, std::size_t(size) * settings.min_coarse, " Level %d: %7d x%7d (%3.0f%%),  nnz:%9d (%6.2f%%).");
 }
 
 Sparse<double> ClassicalMultigrid::coarsen(Grid& grid, int level)
@@ -259,6 +260,8 @@ Sparse<double> ClassicalMultigrid::coarsen(Grid& grid, int level)
     Split order = fine_first(points, size_);
     const int n = grid.A.rows.n, coarse_points = n - order.first;
     if (order.first == 0 || coarse_points == 0) return {};
+    log::status("Coarsening perm (coarse_size: %d, rl: %d, rh: %d):", coarse_points, 0, n - 1);
+    log_gap();
     log::status("Setting up level %d (%dx%d) ...", level + 1, coarse_points, coarse_points);
     const Sparse<double> A = permuted<double>(grid.A, order.position);
     grid.position = std::move(order.position);
@@ -273,8 +276,10 @@ Sparse<double> ClassicalMultigrid::coarsen(Grid& grid, int level)
     return product<double>(grid.R, product<double>(A, grid.P));
 }
 
-void ClassicalMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const double> b, unsigned)
+void ClassicalMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const double> b, bool first)
 {
+    log::status(first ? "GMRES pre-smoothing on level %d of %d ..." : "GMRES  post-smoothing on level %d of %d ...",
+                int(&grid - grids().data()) + 1, int(grids().size()));
     if (!grid.smoother) {
         grid.smoother = new_preconditioner("DIAG");
         smat A = view(grid.A);
@@ -282,7 +287,7 @@ void ClassicalMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const
     }
     Options options;
     options.steps = options.restart = 5;
-    solve_gmres<double>(grid.A, x, b, grid.smoother.get(), options);
+    solve_gmres<double>(grid.A, x, b, grid.smoother.get(), options, grid.gmres);
 }
 
 // ---- Aggregates ---------------------------------------------------------------------------------------------------------------
@@ -294,7 +299,7 @@ AggregationMultigrid::AggregationMultigrid(const Entries<double>& A, const aml& 
     log::status("Setting up SMAGGR hierarchy,  bs: %d,  dim (%dx%d),  nnz: %d (%.2f%%)...", size_, rows.n, rows.n, rows.entries(),
                 percent(rows.entries(), double(rows.n) * rows.n));
     log_gap();
-    build(settings.max_levels, settings.min_coarse);
+    build(settings.max_levels, settings.min_coarse, " Level %d: %6d x%6d (%3.0f%%),  nnz:%8d (%6.2f%%).");
 }
 
 Sparse<double> AggregationMultigrid::coarsen(Grid& grid, int level)
@@ -308,9 +313,9 @@ Sparse<double> AggregationMultigrid::coarsen(Grid& grid, int level)
     return product<double>(grid.R, product<double>(grid.A, grid.P));
 }
 
-void AggregationMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const double> b, unsigned steps)
+void AggregationMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const double> b, bool first)
 {
-    for (unsigned step = 0; step < steps; ++step) {
+    for (unsigned step = 0; step < steps(first); ++step) {
         sweep_forward(grid.A, x, b, 0, grid.A.rows.n);
         sweep_back(grid.A, x, b);
     }

@@ -6,6 +6,7 @@
 
 #include "krylov/classes.h"
 #include "krylov/exact.h"
+#include "krylov/methods.h"
 
 namespace vx {
 
@@ -21,6 +22,7 @@ struct Grid {
     double threshold = 0;               // what counted as a weak connection
     OwnedPreconditioner smoother;
     std::vector<double> x, b, r, coarse_x, coarse_b;        // room to work
+    GmresRoom<double> gmres;
 };
 
 /// Smaller and smaller matrices that help to solve with the first one, and an exact factor of the last. Settings are read when
@@ -38,14 +40,16 @@ public:
 
 protected:
     Hierarchy(const Entries<double>& A, const aml_params& settings);
-    void build(std::size_t levels, std::size_t smallest);
+    /// summary: how a line about a level is to look.
+    void build(std::size_t levels, std::size_t smallest, const char* summary);
+    unsigned steps(bool first) const { return first ? settings_.pre_smooth : settings_.pst_smooth; }
 
     const aml_params& settings_;
 
 private:
     /// Fills in the way to the next matrix and returns that. One without rows: there is none.
     virtual Sparse<double> coarsen(Grid& grid, int level) = 0;
-    virtual void smooth(Grid& grid, std::span<double> x, std::span<const double> b, unsigned steps) = 0;
+    virtual void smooth(Grid& grid, std::span<double> x, std::span<const double> b, bool first) = 0;     // or again
     virtual bool replaces() const { return false; }   // x, instead of correcting it
 
     double improve(std::size_t k, std::span<double> x, std::span<const double> b);
@@ -61,7 +65,7 @@ public:
 
 private:
     Sparse<double> coarsen(Grid& grid, int level) override;
-    void smooth(Grid& grid, std::span<double> x, std::span<const double> b, unsigned steps) override;
+    void smooth(Grid& grid, std::span<double> x, std::span<const double> b, bool first) override;
     bool replaces() const override { return settings_.correction_method == 1; }
 };
 
@@ -72,7 +76,7 @@ public:
 
 private:
     Sparse<double> coarsen(Grid& grid, int level) override;
-    void smooth(Grid& grid, std::span<double> x, std::span<const double> b, unsigned steps) override;
+    void smooth(Grid& grid, std::span<double> x, std::span<const double> b, bool first) override;
 
     int size_;
 };
@@ -84,7 +88,7 @@ public:
 
 private:
     Sparse<double> coarsen(Grid& grid, int level) override;
-    void smooth(Grid& grid, std::span<double> x, std::span<const double> b, unsigned steps) override;
+    void smooth(Grid& grid, std::span<double> x, std::span<const double> b, bool first) override;
 
     int size_;
 };

@@ -2,10 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
-#include <new>
 
 #include "sparse/arrange.h"
+#include "sparse/combine.h"
 #include "sparse/elementwise.h"
 
 namespace vx {
@@ -90,38 +89,6 @@ template <class T, class Keep> Sparse<T> chosen(const Entries<T>& A, bool triang
     return result;
 }
 
-/// Row by row, each from row_of(i, add) with add(column, value); what comes to the same place is combined in this order.
-template <class T, class Row, class Combine>
-Sparse<T> combined_rows(int rows, int columns, bool triangle, Row&& row_of, Combine&& combine)
-{
-    Sparse<T> result;
-    result.columns = columns;
-    result.triangle = triangle;
-    result.start.reserve(std::size_t(rows) + 1);
-    std::vector<int> place(columns, -1);
-    std::vector<T> sums(columns);       // of this row
-    for (int i = 0; i < rows; ++i) {
-        const std::size_t first = result.column.size();
-        row_of(i, [&](int j, T value) {
-            if (place[j] == i) sums[j] = combine(sums[j], value);
-            else {
-                place[j] = i;
-                sums[j] = value;
-                result.column.push_back(j);
-            }
-        });
-        std::sort(result.column.begin() + std::ptrdiff_t(first), result.column.end());
-        for (std::size_t k = first; k < result.column.size(); ++k) result.value.push_back(sums[result.column[k]]);
-        end_row(result);
-    }
-    return result;
-}
-
-template <class T, class Row> Sparse<T> summed(int rows, int columns, bool triangle, Row&& row_of)
-{
-    return combined_rows<T>(rows, columns, triangle, row_of, [](T sum, T value) { return sum + value; });
-}
-
 } // namespace
 
 template <class T> void multiply(const Entries<T>& A, std::span<const T> x, std::span<T> y, double alpha, double beta)
@@ -191,12 +158,13 @@ template <class T> Sparse<T> window(const Entries<T>& A, int r0, int r1, int c0,
 
 template <class T> Sparse<T> product(const Entries<T>& A, const Entries<T>& B)
 {
-    return summed<T>(A.rows.n, B.columns, false, [&](int i, auto&& add) {
+    const auto row_of = [&](int i, auto&& add) {
         for (int k = A.rows.first(i); k < A.rows.end(i); ++k) {
             const int row = A.rows.index[k];
             for (int l = B.rows.first(row); l < B.rows.end(row); ++l) add(B.rows.index[l], A.values[k] * B.values[l]);
         }
-    });
+    };
+    return summed<T>(A.rows.n, B.columns, false, row_of, std::size_t(A.rows.entries()) + B.rows.entries());
 }
 
 template <class T> Sparse<T> sum(const Entries<T>& A, double alpha, const Entries<T>& B, double beta)

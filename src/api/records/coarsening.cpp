@@ -93,12 +93,9 @@ extern "C" {
 EXPORT perm* aml_coarsen_rs(smat* A, double theta)
 {
     return guarded<perm*>(nullptr, [&] {
-        const Whole matrix(A);
         LOG_DEBUG("Ruge-Stueben coarsening (%.2e) ...\n", theta);
-        Stopwatch clock;
-        perm* const result = new_list(split_points(static_cast<const Entries<double>&>(matrix).rows));
-        log::status("Ruge-Stueben coarsening took %f secs.", clock.lap());
-        return result;
+        const Whole matrix(A);
+        return new_list(split_points(static_cast<const Entries<double>&>(matrix).rows));
     });
 }
 
@@ -123,7 +120,6 @@ EXPORT perm* aml_aggregate_vmb(smat* A, unsigned* nagg, double eps)
 {
     return guarded<perm*>(nullptr, [&] {
         require(nagg, "There is no place for a result.");
-        LOG_DEBUG("Aggregating ...\n");
         const Aggregates result = aggregate(Whole(A), eps);
         *nagg = unsigned(result.count);
         return new_list(result.of);
