@@ -1315,42 +1315,60 @@ extern lsqr_output_rec *lsqr_output;
 
 /* ---- Coarse levels ------------------------------------------------------------------------------------------------------- */
 
+/* Steps from a real matrix to a smaller one; new results, NULL when there is none. state: -3 for coarse points, -2 for fine ones.
+ * Every entry of A counts as a connection, whatever theta is. */
 perm *aml_coarsen_rs(smat *A, double theta);
+/* The size of the most negative entry of each row or column; 0: there is none. */
 vec *neg_row_inf_norms(smat *A);
 vec *neg_col_inf_norms(smat *A);
+/* New places of points, or of bs unknowns a point: fine ones first. nc: how many coarse ones. The third one lists those. */
 perm *aml_get_coarsening_permutation(perm *state, unsigned *nc);
 perm *aml_get_block_coarsening_permutation(perm *state, unsigned *nc, unsigned bs);
 perm *aml_get_coarse_set(perm *state);
+/* The aggregate of each point. Groups form where a(i,j)^2 >= eps |a(i,i) a(j,j)|. */
 perm *aml_aggregate_vmb(smat *A, unsigned *nagg, double eps);
+/* Columns of ones, and such columns after a step of Jacobi's method with the factor omega. */
 smat *aml_build_tentative_prolong(unsigned n, unsigned nagg, perm *agg);
 smat *aml_build_tentative_block_prolong(unsigned n, unsigned nagg, perm *agg, unsigned bs);
 smat *aml_build_aggregate_vmb_prolong(smat *A, smat *P_tent, double eps, double omega);
 
 /* ---- Multilevel method on independent sets ------------------------------------------------------------------------------- */
 
+/* Change max_levels, min_coarse and params between aml_new() and aml_setup(), which returns 0 when it fails. Solving is one cycle
+ * that begins with what x holds. A must stay as it is, and the levels belong to the object. The next two methods are alike. */
 aml *aml_new(void);
 int aml_setup(aml *obj, smat *A);
 void aml_solve(aml *obj, vec *x, vec *b);
 void aml_solve_rec(aml *obj, unsigned level, vec *x, vec *b);
+/* method: 1 incomplete LU, 2 Gauss-Seidel */
 void smoothing(aml_level *level, vec *x, vec *b, unsigned method, unsigned nsteps);
 void aml_param_print(aml *obj);
 void aml_free(aml *obj);
+/* One cycle with Gauss-Seidel. */
 int solve_aml(smat *A, vec *x, vec *b);
 
 /* ---- Algebraic multigrid ------------------------------------------------------------------------------------------------- */
 
+/* Coarse and fine points; GMRES smooths, so that a cycle is no linear operator. bs: unknowns a point. */
 amg *amg_new(void);
 void amg_setup_matrix(amg *obj, smat *A, unsigned bs);
 double amg_solve_rec(amg *obj, unsigned level, vec *x, vec *b, unsigned step);
+/* Until the residual itself, not relative to b, is at most eps; returns the number of cycles. */
 unsigned amg_solve(amg *obj, vec *x, vec *b, void *ignored, unsigned maxiter, double eps);
 void amg_free(amg *obj);
+/* A weight for each strong coupling in A_fc: one larger than theta times the entry of v for this row. */
 smat *rs_standard_interpolation(smat *A_ff, smat *A_fc, vec *v, double theta_neg, double theta_pos);
 smat *exact_constant_interpolation(smat *A_ff, smat *A_fc, vec *v, double theta);
 smat *amg_block_interpolation(smat *A_ff, smat *A_fc, vec *v, unsigned bs, double theta);
+/* Does nothing. */
 void save_level_mat(smat *M, const char *name_format, unsigned level);
 
 /* ---- Smoothed aggregation ------------------------------------------------------------------------------------------------ */
 
+/* The fastest of the three for symmetric positive definite matrices, and the one for conjugate gradients. bs: unknowns a point; 1
+ * is taken when it doesn't divide the order of A. Connections with a(i,j)^2 < t |a(i,i) a(j,j)| are weak, where t is
+ * params->sparsify_fact, times sparsify_base for each further level. The default of 0.08 makes all of a regular grid weak: take
+ * 0 there, omega = 0.78, single steps of smoothing and a min_coarse of 1000. */
 aml *smaggr_new(void);
 void smaggr_setup_matrix(aml *obj, smat *A, unsigned bs);
 double smaggr_solve_rec(aml *obj, unsigned l, vec *x, vec *b);
@@ -1359,6 +1377,9 @@ void smaggr_free(aml *obj);
 
 /* ---- Multilevel methods as preconditioners ------------------------------------------------------------------------------- */
 
+/* M->M is the aml or amg above, for the third class it points to a pointer to the aml; the settings there count at the next set-up.
+ * With its defaults the first class is an exact factorization, as is the third one up to 10000 rows. With more levels the first one
+ * needs params->smoothing_method 1 or 2: it does not smooth by itself. */
 precon *precon_aml_create(void);
 precon *precon_aml_create_param(unsigned max_levels, unsigned min_coarse, unsigned pre_smooth, unsigned pst_smooth,
                                 double sparsify_fact);

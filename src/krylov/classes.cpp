@@ -12,6 +12,9 @@ using SquareConstraints = Unavailable;
 using StandardPivots = Unavailable;
 using ColumnPivots = Unavailable;
 using SkippedPivots = Unavailable;
+using IndependentSetClass = Unavailable;
+using ClassicalClass = Unavailable;
+using AggregationClass = Unavailable;
 
 #define LIST(...) {__VA_ARGS__}
 #define SAME_OF(State) (apply<State>)

@@ -6,12 +6,21 @@ namespace vx {
 
 template <class T> Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
 {
+    GmresRoom<T> room;
+    return solve_gmres(A, x, b, M, options, room);
+}
+
+template <class T>
+Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options, GmresRoom<T>& room)
+{
     const int m = std::max(options.restart, 1);
     const std::string title = "GMRES (" + std::to_string(m) + ")";
     log::status("[%s solving...]", title.c_str());
     log_rules(options, "     ", "\n");
 
-    std::vector<T> r(b.size()), w(b.size());
+    auto& [V, r, w] = room;
+    r.resize(b.size());
+    w.resize(b.size());
     precondition<T>(M, b, r);
     const double rhs_norm = norm(r);                                    // ‖M⁻¹ b‖
     const auto find = [&] {                                             // r = M⁻¹ (b - A x)
@@ -26,7 +35,7 @@ template <class T> Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std
     log::status("Preconditioned residual:    %e", r_norm);
     if (progress.begin(r_norm)) return progress.end(1, solved);
 
-    std::vector<std::vector<T>> V(std::min(m, std::max(options.steps, 1)) + 1);
+    V.resize(std::min(m, std::max(options.steps, 1)) + 1);
     LeastSquares<T> problem;                                            // min ‖ ‖r‖ e₁ - H y ‖
     Rates<5> rates;
     int k = 1;
@@ -64,5 +73,7 @@ template <class T> Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std
 
 template Outcome solve_gmres(const Operator<double>&, std::span<double>, std::span<const double>, precon*, const Options&);
 template Outcome solve_gmres(const Operator<Complex>&, std::span<Complex>, std::span<const Complex>, precon*, const Options&);
+template Outcome solve_gmres(const Operator<double>&, std::span<double>, std::span<const double>, precon*, const Options&,
+                             GmresRoom<double>&);
 
 } // namespace vx

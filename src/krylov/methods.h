@@ -70,6 +70,14 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
 /// For any matrix; the preconditioner stands on the left, and its residual is the one that counts.
 template <class T> Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options);
 
+/// The same in memory that is kept for the next time.
+template <class T> struct GmresRoom {
+    std::vector<std::vector<T>> basis;
+    std::vector<T> r, w;
+};
+template <class T>
+Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options, GmresRoom<T>& room);
+
 /// GMRES that keeps the directions in which it converges slowly. The preconditioner stands on the right. Makes at least one step.
 Outcome solve_gmresdr(const Operator<double>& A, std::span<double> x, std::span<const double> b, precon* M, const Options& options);
 

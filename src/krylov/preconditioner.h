@@ -19,6 +19,9 @@ namespace vx {
 //     void apply(const vec& x, vec& y)     y := M⁻¹ x. y is zero and no part of x, both have the kind of A
 //     void apply_transposed(const vec& x, vec& y)      optional
 //
+// When callers may change the state before the set-up, it begins with the object: State(precon& M) makes it, and the set-up is
+// void set_up(precon& M, const smat& A), which leaves an earlier one as it was when it throws.
+//
 // Also optional: static void created(precon& M) after a new object was made; int set_up_result(), which callers get instead of 1;
 // int order(), when the vectors are shorter than the matrix; static bool stays(precon& M, int phase), true when the object outlives
 // its release.
@@ -85,19 +88,20 @@ using OwnedPreconditioner = std::unique_ptr<precon, ReleasePreconditioner>;
 OwnedPreconditioner new_preconditioner(const char* class_name);
 
 /// The same for a matrix.
-template <class T> smat view(Sparse<T>& A)
+template <class T> smat view(const Entries<T>& A)
 {
     smat record{};
-    record.m = unsigned(A.rows());
+    record.m = unsigned(A.rows.n);
     record.n = unsigned(A.columns);
-    record.nnz = unsigned(A.column.size());
+    record.nnz = unsigned(A.rows.entries());
     record.sym = A.triangle;
     record.is_complex = is_complex_value<T>;
-    record.ia = reinterpret_cast<unsigned*>(A.start.data());
-    record.ja = reinterpret_cast<unsigned*>(A.column.data());
-    record.a = reinterpret_cast<double*>(A.value.data());
+    record.ia = reinterpret_cast<unsigned*>(const_cast<int*>(A.rows.start));
+    record.ja = reinterpret_cast<unsigned*>(const_cast<int*>(A.rows.index));
+    record.a = reinterpret_cast<double*>(const_cast<T*>(A.values));
     return record;
 }
+template <class T> smat view(const Sparse<T>& A) { return view(Entries<T>(A)); }
 
 /// Runs work for a C caller; on a failure writes the reason to the log and returns what says so.
 template <class Result, class Work> Result guarded(Result failed, Work&& work) noexcept
@@ -114,6 +118,26 @@ template <class Result, class Work> Result guarded(Result failed, Work&& work) n
     return failed;
 }
 
+/// The state of a class with the kind of vectors that it takes. What a record's M points to is the State in it.
+template <class State> struct Kept : State {
+    explicit Kept(precon& M) : State(M) {}
+    Kept(precon& M, const smat& A) : State(M, A), length(A.n), complex_vectors(A.is_complex)
+    {
+        if constexpr (requires { this->order(); }) length = unsigned(this->order());
+    }
+
+    unsigned length = 0, complex_vectors = 0;       // no length: there was no set-up
+};
+
+template <class State> inline constexpr bool begins_with_object = std::is_constructible_v<State, precon&>;
+
+template <class State> Kept<State>* kept(const precon* M) { return M ? static_cast<Kept<State>*>(static_cast<State*>(M->M)) : nullptr; }
+
+template <class State> void begin(precon& M)
+{
+    if (!M.M) M.M = static_cast<State*>(new Kept<State>(M));
+}
+
 /// A new object with the defaults of its class. A class may have `static void created(precon& M)` for what remains to be done.
 inline precon* create(const precon& record)
 {
@@ -122,31 +146,27 @@ inline precon* create(const precon& record)
 template <class State> precon* create(const precon& record)
 {
     precon* const M = create(record);
+    if constexpr (begins_with_object<State>)
+        if (M && !guarded(false, [&] { return begin<State>(*M), true; })) return std::free(M), nullptr;
     if constexpr (requires { State::created(*M); })
         if (M) State::created(*M);
     return M;
 }
-
-/// The state of a class with the kind of vectors that it takes. What a record's M points to is the State in it.
-template <class State> struct Kept : State {
-    Kept(precon& M, const smat& A) : State(M, A), length(A.n), complex_vectors(A.is_complex)
-    {
-        if constexpr (requires { this->order(); }) length = unsigned(this->order());
-    }
-
-    unsigned length, complex_vectors;
-};
-
-template <class State> Kept<State>* kept(const precon* M) { return M ? static_cast<Kept<State>*>(static_cast<State*>(M->M)) : nullptr; }
 
 /// Builds the state anew. When that fails, the old one stays.
 template <class State, unsigned wants> int build(precon* M, smat* A)
 {
     if (!M || !A) throw Failure(ErrorClass::input, 0, "A preconditioner and a matrix are needed.");
     const Prepared matrix(*A, wants);
-    auto made = std::make_unique<Kept<State>>(*M, *matrix);
-    const std::unique_ptr<Kept<State>> before(kept<State>(M));
-    M->M = static_cast<State*>(made.release());
+    if constexpr (begins_with_object<State>) {
+        begin<State>(*M);
+        kept<State>(M)->set_up(*M, *matrix);
+        kept<State>(M)->length = A->n;
+    } else {
+        auto made = std::make_unique<Kept<State>>(*M, *matrix);
+        const std::unique_ptr<Kept<State>> before(kept<State>(M));
+        M->M = static_cast<State*>(made.release());
+    }
     M->A = A;
     if constexpr (requires { kept<State>(M)->set_up_result(); }) return std::max(kept<State>(M)->set_up_result(), 1);
     return 1;
@@ -196,7 +216,7 @@ template <class State, bool transposed = false> vec* apply(vec* y, precon* M, ve
 {
     return filled(y, x, [&](const vec& x, vec& y) {
         Kept<State>* const state = kept<State>(M);
-        if (!state) {
+        if (!state || (begins_with_object<State> && state->length == 0)) {
             log::error("The preconditioner was not set up and is left out.");
             return copy_values(x, y);
         }

@@ -11,13 +11,15 @@ namespace {
 /// One equation; rest is b_i without what other rows of a triangle know about.
 void relax(const Entries<double>& A, std::span<double> x, int i, double rest, double omega)
 {
-    double inverse = 0;
+    double inverse = 0, before = 0, behind = 0;         // two sums: next to nothing has to wait for the unknown found last
     for (int k = A.rows.first(i), end = A.rows.end(i); k < end; ++k) {
         const int j = A.rows.index[k];
-        if (j == i) inverse = A.values[k] == 0 ? 1 : 1 / A.values[k];
-        else rest -= A.values[k] * x[j];
+        if (j < i) before += A.values[k] * x[j];
+        else if (j > i) behind += A.values[k] * x[j];
+        else inverse = A.values[k] == 0 ? 1 : 1 / A.values[k];
     }
-    x[i] = (1 - omega) * x[i] + omega * (rest * inverse);
+    const double found = (rest - behind - before) * inverse;
+    x[i] = omega == 1 ? found : (1 - omega) * x[i] + omega * found;
 }
 
 /// What row i of a triangle adds to the sums of later rows.

@@ -2,10 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
-#include <new>
 
 #include "sparse/arrange.h"
+#include "sparse/combine.h"
 #include "sparse/elementwise.h"
 
 namespace vx {
@@ -62,13 +61,6 @@ template <class T> void scale(std::span<T> y, double beta)
         for (T& value : y) value *= beta;
 }
 
-/// All entries of a row were added.
-template <class T> void end_row(Sparse<T>& A)
-{
-    if (A.column.size() > std::size_t(std::numeric_limits<int>::max())) throw std::bad_alloc();
-    A.start.push_back(int(A.column.size()));
-}
-
 /// The columns and the places of the values are given; the values follow.
 template <class T> Sparse<T> gathered(Arranged arranged, const Entries<T>& from, int columns, bool triangle)
 {
@@ -95,38 +87,6 @@ template <class T, class Keep> Sparse<T> chosen(const Entries<T>& A, bool triang
         end_row(result);
     }
     return result;
-}
-
-/// Row by row, each from row_of(i, add) with add(column, value); what comes to the same place is combined in this order.
-template <class T, class Row, class Combine>
-Sparse<T> combined_rows(int rows, int columns, bool triangle, Row&& row_of, Combine&& combine)
-{
-    Sparse<T> result;
-    result.columns = columns;
-    result.triangle = triangle;
-    result.start.reserve(std::size_t(rows) + 1);
-    std::vector<int> place(columns, -1);
-    std::vector<T> sums(columns);       // of this row
-    for (int i = 0; i < rows; ++i) {
-        const std::size_t first = result.column.size();
-        row_of(i, [&](int j, T value) {
-            if (place[j] == i) sums[j] = combine(sums[j], value);
-            else {
-                place[j] = i;
-                sums[j] = value;
-                result.column.push_back(j);
-            }
-        });
-        std::sort(result.column.begin() + std::ptrdiff_t(first), result.column.end());
-        for (std::size_t k = first; k < result.column.size(); ++k) result.value.push_back(sums[result.column[k]]);
-        end_row(result);
-    }
-    return result;
-}
-
-template <class T, class Row> Sparse<T> summed(int rows, int columns, bool triangle, Row&& row_of)
-{
-    return combined_rows<T>(rows, columns, triangle, row_of, [](T sum, T value) { return sum + value; });
 }
 
 } // namespace
@@ -204,6 +164,11 @@ template <class T> Sparse<T> with_diagonal(const Entries<T>& A)
 template <class T> Sparse<T> permuted(const Entries<T>& A, std::span<const int> to)
 {
     return gathered(permute(A.rows, to, A.triangle), A, A.columns, A.triangle);
+}
+
+template <class T> Sparse<T> window(const Entries<T>& A, int r0, int r1, int c0, int c1)
+{
+    return gathered(window(A.rows, r0, r1, c0, c1), A, c1 - c0, false);
 }
 
 std::vector<int> product_starts(const Rows& A, const Rows& B, int columns)
@@ -373,6 +338,7 @@ Sparse<Complex> complex_form(const Entries<double>& A)
     template Sparse<T> with_diagonal(const Entries<T>&);                                                                       \
     template Sparse<T> permuted(const Entries<T>&, std::span<const int>);                                                      \
     template void fill_product(const Entries<T>&, const Entries<T>&, const std::vector<int>&, int*, T*);                       \
+    template Sparse<T> window(const Entries<T>&, int, int, int, int);                                                          \
     template Sparse<T> product(const Entries<T>&, const Entries<T>&);                                                          \
     template Sparse<T> sum(const Entries<T>&, double, const Entries<T>&, double);                                              \
     template Sparse<T> condensed(const Entries<T>&, int);                                                                      \

@@ -42,6 +42,14 @@ template <class T> int drop_up_to(const Editable<T>& A, double t);
 /// Those with |a(i,j)|² < t |a(i,i)| |a(j,j)|. With `compensate` the diagonal of their row takes them in, so that row sums stay.
 template <class T> int drop_against_diagonal(const Editable<T>& A, double t, bool compensate);
 
+/// The same for a matrix of our own, whose diagonal stays as it is.
+template <class T> void drop_against_diagonal(Sparse<T>& A, double t)
+{
+    const int left = drop_against_diagonal(Editable<T>{A.rows(), A.start.data(), A.column.data(), A.value.data()}, t, false);
+    A.column.resize(left);
+    A.value.resize(left);
+}
+
 /// The same for the upper triangle of a symmetric matrix; the diagonal changes so that A w stays. Nothing is dropped where w is 0.
 template <class T> int drop_keeping_product(const Editable<T>& A, double t, std::span<const T> w);
 

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <complex>
+#include <limits>
+#include <new>
 #include <vector>
 
 #include "base/field.h"
@@ -37,6 +39,13 @@ template <class T> struct Sparse {
     operator Rows() const { return {rows(), start.data(), column.data(), 0}; }
     operator Entries<T>() const { return {*this, columns, triangle, value.data()}; }
 };
+
+/// All entries of a row were added.
+template <class T> void end_row(Sparse<T>& A)
+{
+    if (A.column.size() > std::size_t(std::numeric_limits<int>::max())) throw std::bad_alloc();
+    A.start.push_back(int(A.column.size()));
+}
 
 // Records as the algorithms see them. A complex record has std::complex values.
 

@@ -10,6 +10,7 @@
 
 #include "api/export.h"
 #include "api/records/exact.h"
+#include "api/records/multigrid.h"
 #include "api/records/pivoted_ldl.h"
 #include "krylov/classes.h"
 

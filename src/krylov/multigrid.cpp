@@ -1,0 +1,324 @@
+#include "krylov/multigrid.h"
+
+#include "krylov/coarsen.h"
+#include "krylov/progress.h"
+#include "krylov/sweeps.h"
+#include "sparse/drop.h"
+
+namespace vx {
+
+namespace {
+
+void log_gap() { log::status("%s", ""); }
+
+double percent(double part, double of) { return of > 0 ? 100 * part / of : 0; }
+
+/// r := b - A x
+void find_residual(const Entries<double>& A, std::span<const double> x, std::span<const double> b, std::vector<double>& r)
+{
+    r.assign(b.begin(), b.end());
+    multiply<double>(A, x, r, -1, 1);
+}
+
+void reorder(std::span<const double> from, std::span<const int> position, std::vector<double>& to)
+{
+    to.resize(from.size());
+    for (std::size_t i = 0; i < from.size(); ++i) to[position[i]] = from[i];
+}
+
+/// (W; I)
+Sparse<double> above_identity(const Sparse<double>& W)
+{
+    Sparse<double> P = W;
+    for (int j = 0; j < W.columns; ++j) {
+        P.column.push_back(j);
+        P.value.push_back(1);
+        end_row(P);
+    }
+    return P;
+}
+
+void require_known(const char* step, unsigned method, unsigned count)
+{
+    if (method >= count) throw Failure(ErrorClass::input, 0, std::string(step) + " method unknown: " + std::to_string(method));
+}
+
+/// Cuts a matrix that has its fine points first.
+void split(Grid& grid, const Entries<double>& A, int fine_points, bool all)
+{
+    const int n = A.rows.n;
+    grid.ff = window(A, 0, fine_points, 0, fine_points);
+    grid.fc = window(A, 0, fine_points, fine_points, n);
+    if (!all) return;
+    grid.cf = window(A, fine_points, n, 0, fine_points);
+    grid.cc = window(A, fine_points, n, fine_points, n);
+}
+
+} // namespace
+
+// ---- What all methods share ---------------------------------------------------------------------------------------------------
+
+Hierarchy::Hierarchy(const Entries<double>& A, const aml_params& settings) : settings_(settings)
+{
+    Grid& first = grids_.emplace_back();
+    if (A.triangle) first.own = whole(A);
+    first.A = A.triangle ? Entries<double>(first.own) : A;
+}
+
+void Hierarchy::build(std::size_t levels, std::size_t smallest, const char* summary)
+{
+    Stopwatch total;
+    while (grids_.size() < levels && std::size_t(grids_.back().A.rows.n) > smallest) {
+        Stopwatch clock;
+        const int level = int(grids_.size()) - 1;
+        Grid next;
+        next.own = coarsen(grids_.back(), level);
+        if (next.own.rows() == 0) break;
+        next.A = next.own;
+        grids_.push_back(std::move(next));
+        log::status("Coarse level (%d) setup took %f secs.", level, clock.lap());
+    }
+    log_gap();
+    log::status("Factorizing coarse grid matrix ...");
+    exact_ = std::make_unique<ExactFactor<double>>(grids_.back().A, 1);
+    if (exact_->error() != 0) throw Failure(ErrorClass::numerical, 0, "The matrix of the coarsest level can't be factorized.");
+
+    for (const char* line : {"", " Level Summary:", " ==============", ""}) log::status("%s", line);
+    const double rows = grids_.front().A.rows.n;
+    for (std::size_t k = 0; k < grids_.size(); ++k) {
+        const Rows& A = grids_[k].A.rows;
+        log::status(summary, int(k), A.n, A.n, percent(A.n, rows), A.entries(), percent(A.entries(), double(A.n) * A.n));
+    }
+    log_gap();
+    log::status("Coarse level setup took %f secs.", total.lap());
+}
+
+double Hierarchy::cycle(std::size_t k, std::span<double> x, std::span<const double> b)
+{
+    if (k + 1 >= grids_.size()) {
+        if (!exact_->solve(b.data(), x.data())) throw Failure(ErrorClass::numerical, 0, "The coarsest level can't be solved.");
+        return 0;
+    }
+    Grid& grid = grids_[k];
+    if (!grid.reordered) return improve(k, x, b);
+    reorder(x, grid.position, grid.x);
+    reorder(b, grid.position, grid.b);
+    const double residual = improve(k, grid.x, grid.b);
+    for (std::size_t i = 0; i < x.size(); ++i) x[i] = grid.x[grid.position[i]];
+    return residual;
+}
+
+double Hierarchy::improve(std::size_t k, std::span<double> x, std::span<const double> b)
+{
+    Grid& grid = grids_[k];
+    const bool moves = !grid.position.empty() && !grid.reordered;
+    smooth(grid, x, b, true);
+    find_residual(grid.A, x, b, grid.r);
+    const double residual = norm(grid.r);
+    grid.coarse_b.resize(grid.P.columns);
+    grid.coarse_x.assign(grid.P.columns, 0);
+    if (moves) reorder(grid.r, grid.position, grid.x);
+    multiply<double>(grid.R, replaces() ? b : moves ? grid.x : grid.r, grid.coarse_b);
+    cycle(k + 1, grid.coarse_x, grid.coarse_b);
+    if (replaces()) {                                                   // x_f = F⁻¹ b_f + W x_c with an approximate F⁻¹
+        const std::size_t fine_points = grid.inverse.rows();
+        multiply<double>(grid.inverse, b.first(fine_points), x.first(fine_points));
+        multiply<double>(grid.weights, grid.coarse_x, x.first(fine_points), 1, 1);
+        std::ranges::copy(grid.coarse_x, x.begin() + std::ptrdiff_t(fine_points));
+    } else if (moves) {
+        multiply<double>(grid.P, grid.coarse_x, grid.x);
+        for (std::size_t i = 0; i < x.size(); ++i) x[i] += grid.x[grid.position[i]];
+    } else {
+        multiply<double>(grid.P, grid.coarse_x, x, 1, 1);               // x = x + P x_c
+    }
+    smooth(grid, x, b, false);
+    return residual;
+}
+
+unsigned solve_by_cycles(Hierarchy& hierarchy, const char* step, const char* all, std::span<double> x, std::span<const double> b,
+                         unsigned steps, double eps)
+{
+    Stopwatch clock;
+    std::vector<double> r;
+    find_residual(hierarchy.grids().front().A, x, b, r);
+    const double scale = norm(b) == 0 ? 1 : norm(b);
+    double before = norm(r) / scale;
+    for (unsigned k = 1;; ++k) {
+        const double residual = hierarchy.cycle(0, x, b);
+        log::status("[%s step %3d, rel. res.: %e, rate: %e]", step, int(k), residual / scale, residual / scale / before);
+        before = residual / scale;
+        if (k < steps && residual > eps) continue;
+        log::status("[%s took %f secs.]", all, clock.lap());
+        return k;
+    }
+}
+
+void smooth(const Entries<double>& A, std::span<double> x, std::span<const double> b, unsigned method, unsigned steps,
+            precon* smoother)
+{
+    if (steps > 0 && method > 2) log::error("Smoothing method unknown: %d", int(method));
+    if (steps > 0 && method == 1 && !smoother) throw Failure(ErrorClass::input, 0, "The level was set up without a smoother.");
+    std::vector<double> r, e(method == 1 ? x.size() : 0);
+    for (unsigned step = 0; step < steps; ++step) {
+        if (method == 1) {
+            find_residual(A, x, b, r);
+            precondition<double>(smoother, r, e);
+            for (std::size_t i = 0; i < x.size(); ++i) x[i] += e[i];
+        } else if (method == 2) {
+            sweep_forward(A, x, b, 0, A.rows.n);
+        }
+    }
+}
+
+// ---- Independent sets ---------------------------------------------------------------------------------------------------------
+
+IndependentSetMultigrid::IndependentSetMultigrid(const Entries<double>& A, const aml& settings) : Hierarchy(A, *settings.params)
+{
+    const Rows& rows = A.rows;
+    log::status("Setting up level hierarchy; (%dx%d) nnz: %d (%f%%)...", rows.n, rows.n, rows.entries(),
+                percent(rows.entries(), double(rows.n) * rows.n));
+    build(settings.max_levels, settings.min_coarse, " Level %d: %6d x%6d (%3.0f%%),  nnz:%8d (%.2e%%).");
+}
+
+Sparse<double> IndependentSetMultigrid::coarsen(Grid& grid, int level)
+{
+    const aml_params& by = settings_;
+    require_known("Coarsening", by.coarsening_method, 2);
+    require_known("Inversion", by.aff_inversion_method, 1);
+    require_known("Projection", by.projection_method, 2);
+    require_known("Smoothing", by.smoothing_method, 3);
+
+    const int n = grid.A.rows.n;
+    Split split_rows = by.coarsening_method == 0 ? independent_set(grid.A.rows)
+                                                 : independent_blocks(grid.A.rows, std::max(int(by.coarsening_bis_bsize), 1));
+    const int fine_points = split_rows.first, coarse_points = n - fine_points;
+    if (fine_points == 0 || coarse_points == 0) return {};
+    log_gap();
+    log::status("Setting up level %d (%dx%d) ...", level + 1, coarse_points, coarse_points);
+    grid.own = permuted<double>(grid.A, split_rows.position);
+    grid.A = grid.own;
+    grid.position = std::move(split_rows.position);
+    grid.reordered = true;
+    if (by.smoothing_method == 2) log::error("GS smoothing setup (=nothing).");
+    if (by.smoothing_method == 1) {
+        grid.smoother = new_preconditioner("ILUT");
+        grid.smoother->iparam[0] = int(by.ilut_fill);
+        grid.smoother->rparam[0] = by.ilut_thresh;
+        smat A = view(grid.own);
+        grid.smoother->setup(grid.smoother.get(), &A);
+        grid.smoother->A = nullptr;
+    }
+
+    split(grid, grid.A, fine_points, true);
+    grid.inverse.columns = fine_points;
+    for (const double d : diagonal<double>(grid.ff)) {
+        if (d == 0) throw Failure(ErrorClass::numerical, 0, "A diagonal entry is missing.");
+        grid.inverse.column.push_back(grid.inverse.rows());
+        grid.inverse.value.push_back(1 / d);
+        end_row(grid.inverse);
+    }
+    const auto negative = [](Sparse<double> A) {
+        for (double& value : A.value) value = -value;
+        return A;
+    };
+    grid.weights = negative(product<double>(grid.inverse, grid.fc));
+    grid.P = above_identity(grid.weights);
+    grid.R = transposed<double>(above_identity(transposed<double>(negative(product<double>(grid.cf, grid.inverse)))));
+
+    Stopwatch clock;
+    Sparse<double> coarse = by.projection_method == 0 ? product<double>(grid.R, product<double>(grid.A, grid.P))
+                                                      : product<double>(grid.R, window(grid.A, 0, n, fine_points, n));
+    log::status("Calculating coarse level matrix took %f secs.", clock.lap());
+    log::status("Sparsifying matrix, threshold: %e ... ", by.sparsify_fact);
+    const double before = double(coarse.column.size());
+    drop_against_diagonal(coarse, by.sparsify_fact);
+    log::status("Sparsified nnz: %d  (%.2f%%) ... ", int(coarse.column.size()), percent(double(coarse.column.size()), before));
+    return coarse;
+}
+
+void IndependentSetMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const double> b, bool first)
+{
+    vx::smooth(grid.A, x, b, settings_.smoothing_method, steps(first), grid.smoother.get());
+}
+
+// ---- Coarse and fine points ---------------------------------------------------------------------------------------------------
+
+ClassicalMultigrid::ClassicalMultigrid(const Entries<double>& A, const amg& settings, int size)
+    : Hierarchy(A, *settings.params), size_(size)
+{
+    const Rows& rows = A.rows;
+    if (size < 1 || rows.n % size != 0) throw Failure(ErrorClass::input, 0, "The blocks don't fit the matrix.");
+    log::status("Setting up level hierarchy; (%dx%d) nnz: %d (%f%%)...", rows.n, rows.n, rows.entries(),
+                percent(rows.entries(), double(rows.n) * rows.n));
+    build(settings.max_levels, std::size_t(size) * settings.min_coarse, " Level %d: %7d x%7d (%3.0f%%),  nnz:%9d (%6.2f%%).");
+}
+
+Sparse<double> ClassicalMultigrid::coarsen(Grid& grid, int level)
+{
+    log_gap();
+    const std::vector<int> points = split_points(size_ == 1 ? grid.A.rows : Rows(condensed(grid.A, size_)));
+    Split order = fine_first(points, size_);
+    const int n = grid.A.rows.n, coarse_points = n - order.first;
+    if (order.first == 0 || coarse_points == 0) return {};
+    log::status("Coarsening perm (coarse_size: %d, rl: %d, rh: %d):", coarse_points, 0, n - 1);
+    log_gap();
+    log::status("Setting up level %d (%dx%d) ...", level + 1, coarse_points, coarse_points);
+    const Sparse<double> A = permuted<double>(grid.A, order.position);
+    grid.position = std::move(order.position);
+    split(grid, A, order.first, false);
+    const auto weights = [&, theta = settings_.strong_neg] {
+        if (size_ == 1) return interpolation(grid.ff, grid.fc, largest_negative(A, Side::rows), theta, settings_.strong_pos);
+        const std::vector<double> largest = largest_moduli<double>(condensed<double>(A, size_), Side::rows);
+        return block_interpolation(grid.ff, grid.fc, largest, size_, theta);
+    };
+    grid.P = above_identity(weights());
+    grid.R = transposed<double>(grid.P);
+    return product<double>(grid.R, product<double>(A, grid.P));
+}
+
+void ClassicalMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const double> b, bool first)
+{
+    log::status(first ? "GMRES pre-smoothing on level %d of %d ..." : "GMRES  post-smoothing on level %d of %d ...",
+                int(&grid - grids().data()) + 1, int(grids().size()));
+    if (!grid.smoother) {
+        grid.smoother = new_preconditioner("DIAG");
+        smat A = view(grid.A);
+        grid.smoother->setup(grid.smoother.get(), &A);
+    }
+    Options options;
+    options.steps = options.restart = 5;
+    solve_gmres<double>(grid.A, x, b, grid.smoother.get(), options, grid.gmres);
+}
+
+// ---- Aggregates ---------------------------------------------------------------------------------------------------------------
+
+AggregationMultigrid::AggregationMultigrid(const Entries<double>& A, const aml& settings, int size)
+    : Hierarchy(A, *settings.params), size_(size < 1 || A.rows.n % size != 0 ? 1 : size)
+{
+    const Rows& rows = A.rows;
+    log::status("Setting up SMAGGR hierarchy,  bs: %d,  dim (%dx%d),  nnz: %d (%.2f%%)...", size_, rows.n, rows.n, rows.entries(),
+                percent(rows.entries(), double(rows.n) * rows.n));
+    log_gap();
+    build(settings.max_levels, settings.min_coarse, " Level %d: %6d x%6d (%3.0f%%),  nnz:%8d (%6.2f%%).");
+}
+
+Sparse<double> AggregationMultigrid::coarsen(Grid& grid, int level)
+{
+    grid.threshold = settings_.sparsify_fact * std::pow(settings_.sparsify_base, level);
+    const Aggregates aggregates =
+        size_ == 1 ? aggregate(grid.A, grid.threshold) : aggregate(condensed(grid.A, size_), grid.threshold);
+    grid.P = smoothed(grid.A, constant_prolongation(aggregates.of, aggregates.count, size_), grid.threshold, settings_.omega);
+    if (grid.P.columns == grid.A.rows.n) return {};
+    grid.R = transposed<double>(grid.P);
+    return product<double>(grid.R, product<double>(grid.A, grid.P));
+}
+
+void AggregationMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const double> b, bool first)
+{
+    for (unsigned step = 0; step < steps(first); ++step) {
+        sweep_forward(grid.A, x, b, 0, grid.A.rows.n);
+        sweep_back(grid.A, x, b);
+    }
+}
+
+} // namespace vx
