@@ -20,12 +20,6 @@ void require(bool condition, const char* otherwise)
     if (!condition) throw Failure(ErrorClass::input, 0, otherwise);
 }
 
-template <class T> void end_row(Sparse<T>& A)
-{
-    if (A.column.size() > std::size_t(std::numeric_limits<int>::max())) throw std::bad_alloc();
-    A.start.push_back(int(A.column.size()));
-}
-
 /// rows_of(j) are those that column j of the inverse may use, and solve(problem, x) finds its values.
 template <class RowsOf, class Solve> Sparse<double> invert_by_columns(const Sparse<double>& columns, RowsOf&& rows_of, Solve&& solve)
 {
