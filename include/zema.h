@@ -1028,24 +1028,39 @@ smat *smat_symbolic_fact_rc(smat *A, perm *p);
 
 /* ---- Preconditioners ----------------------------------------------------------------------------------------------------- */
 
-precon *precon_new_by_name(const char *name);
-int precon_setup(precon *M, smat *A);
-vec *precon_solve(vec *y, precon *M, vec *x);
-vec *precon_solve_trans(vec *y, precon *M, vec *x);
-void precon_free(precon *M, int phase);
+/* A preconditioner M is made by name or by its own precon_..._create(), set up for a matrix, and then solves M y = x approximately.
+ * Parameters stand in rparam and iparam between the two; precon_..._create_param() fills them. Without a set-up that succeeded, y
+ * is a copy of x. */
+
+precon *precon_new_by_name(const char *name);               /* a name of the table below; NULL: there is none such */
+int precon_setup(precon *M, smat *A);                       /* 0: failed. A must live as long as M is used */
+vec *precon_solve(vec *y, precon *M, vec *x);               /* M NULL: copies x */
+vec *precon_solve_trans(vec *y, precon *M, vec *x);         /* with the transposed M; NULL where a class has none */
+void precon_free(precon *M, int phase);                     /* phase: -1. The multilevel class keeps its object for 22 and 23 */
 extern const precon_table_entry preconditioners[30];
 
 /* ---- Solvers ------------------------------------------------------------------------------------------------------------- */
 
-solver *solver_new(const char *name);
-int solver_set_method_by_name(solver *s, const char *name);
+/* A solver is a method with its settings. It begins at x, which becomes the solution, or what was reached, and writes the number of
+ * steps and the residual relative to b. Which method for which matrix:
+ *   PCG               symmetric positive definite, with such a preconditioner
+ *   SQMR              symmetric, also complex; the preconditioner may be indefinite
+ *   MINRES, SYMMLQ    symmetric, with a positive definite preconditioner
+ *   BICGSTAB, GMRES, GMRESDR, QMR    any; QMR needs the transposed preconditioner
+ * GMRES stops by the residual of the preconditioned system: compare with b - A x where that matters. */
+
+solver *solver_new(const char *name);                       /* 100 steps at most, down to a residual of 1e-8 */
+int solver_set_method_by_name(solver *s, const char *name); /* 0: unknown */
 void solver_set_maxiter(solver *s, unsigned n);
 void solver_set_epsilon(solver *s, double eps);
-void solver_set_precon(solver *s, precon *M);
-void solver_set_param(solver *s, void *p);
-vec *solver_set_residual_history(solver *s);
-int solver_solve(solver *s, smat *A, vec *x, vec *b);
+void solver_set_precon(solver *s, precon *M);               /* stays the caller's */
+void solver_set_param(solver *s, void *p);                  /* for methods of one's own */
+vec *solver_set_residual_history(solver *s);                /* gets the residual of each step; belongs to the solver */
+int solver_solve(solver *s, smat *A, vec *x, vec *b);       /* the steps. 0 with an infinite residual: it could not begin */
 void solver_free(solver *s);
+
+/* fn sees x, the residual and its norm after each step of SQMR and BiCGStab, and ends them with a result other than 0. While it
+ * is set, nothing else but the limit of steps does. For the whole process; NULL takes it away. The other two serve Fortran. */
 void SetIpoptCallbackFunction(int (*fn)(int n, double *x, double *r, int iteration, double rhs_norm, double res_norm));
 int ipopt_test_function_(int *flag);
 int ipopt_terminate_(int *n, double *x, double *r, int *iteration, double *rhs_norm, double *res_norm, int *result);
@@ -1064,6 +1079,11 @@ int IterativeZemaScalar(int ignored, zema_pars *pars, int n, int is_complex, int
                         int *out_neg, double *out_logdet, int *out_nnz, double *norm_ratio, int *status_out);
 
 /* ---- Symmetric QMR ------------------------------------------------------------------------------------------------------- */
+
+/* The methods as functions. All return their steps and write residual and steps to s, which may be NULL, as M may be.
+ * xbest: NULL, or gets the best iterate. max_noimpr: steps without progress before they give up. criterion: the residual falls
+ * below epsilon 0 relative to b, 1 as it is, 2 relative to the first one.
+ * status: 0 solved, -100 no steps left, -101 no progress, -102 broken down. */
 
 int solve_sqmr_param(smat *A, vec *x, vec *xbest, vec *b, precon *M, int maxiter, int max_noimpr, int *status, unsigned criterion,
                      solver *s, double epsilon);
