@@ -1279,15 +1279,22 @@ int solve_minres(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, dou
 
 /* ---- Least squares: LSQR ------------------------------------------------------------------------------------------------- */
 
+/* Finds the x, from 0 on, for which |A x - b|^2 + damp^2 |x|^2 is least, or with trans != 0 the same for A'. Real matrices of any
+ * shape. output->istop tells why it ended: 0 x = 0 is the answer, 1 or 4 A x = b, 2 or 5 the least squares solution, 3 or 6 badly
+ * conditioned, 7 no steps left. lsqr_init() makes both records: atol = btol = 1e-8, 50 steps, and a report on standard output
+ * unless print is set to 0. */
 void lsqr_init(lsqr_param_rec **param, lsqr_output_rec **output);
 void lsqr_free(lsqr_param_rec *param, lsqr_output_rec *output);
 void lsqr(smat *A, unsigned trans, vec *x, vec *b, lsqr_param_rec *param, lsqr_output_rec *output);
+/* The same with the rows and columns that rs chooses from a whole matrix: row_lst->p lists row_lst->n rows; the bits of col_cnt
+ * columns are set in col_set, the first one is col_first, and col_map->p tells the place of each in x. */
 void lsqr_rs(smat *A, unsigned trans, vec *x, vec *b, lsqr_param_rec *param, lsqr_output_rec *output, rs_info *rs);
 vec *smat_gemv_rs(smat *A, vec *x, vec *y, rs_info *rs, double alpha, double beta);
 vec *smat_gemv_trans_rs(smat *A, vec *x, vec *y, rs_info *rs, double alpha, double beta);
 rs_info *rs_info_new(unsigned n);
 void rs_info_free(rs_info *rs);
 int rs_info_setup(void);
+/* Nothing in here uses them. */
 extern lsqr_param_rec *lsqr_param;
 extern lsqr_output_rec *lsqr_output;
 
@@ -1525,6 +1532,8 @@ extern const precon parildlt_class;
 
 /* ---- Sparse approximate inverses ----------------------------------------------------------------------------------------- */
 
+/* Real matrices M near the inverse. Each column makes |A m - e| least with entries in a few rows: those where A has some in this
+ * column (SPAIONE, by some steps of LSQR or exactly), or n_diag on each side of the diagonal (SPAINDIAG). */
 precon *precon_spaione_create(void);
 int precon_spaione_setup_sparse(precon *P, smat *A);
 int precon_spaione_setup_dense(precon *P, smat *A);
@@ -1554,6 +1563,12 @@ extern const precon bainv_class;
 
 /* ---- Factorized approximate inverse -------------------------------------------------------------------------------------- */
 
+/* For real symmetric matrices, also indefinite ones: L' D L with a sparse unit lower triangle L and pivots of one and two rows.
+ * Row i of L has entries where the power `levels` of A has them (0: everywhere), but for products up to delta, and no more than
+ * sigma i^rho, the largest. pattern 1 and 2: those of the inverse of A's factor, all or nearly all. solution, for the values:
+ * 0 QR, 1 and 2 LSQR, 4 GMRES, 5 the direct solver. Pivots below eps join the next row.
+ * blocks: its clear bits ask for pivots of two rows; the set-up clears those of others that became one. first: the first column
+ * that each row of L may use. Both may be NULL and must live until the set-up. */
 precon *precon_xfsai_create(void);
 precon *precon_xfsai_create_param(bitvec *blocks, perm *first, unsigned levels, unsigned pattern, unsigned solution, double delta,
                                   double sigma, double rho, double eps);
@@ -1564,6 +1579,7 @@ extern const precon xfsai_class;
 
 /* ---- Factorized approximate inverse, modified ---------------------------------------------------------------------------- */
 
+/* As above with pattern 0 and solution 2; here both arguments must be 0. strategy, 0 .. 4, is a name for the log. */
 precon *precon_mfsai_create(void);
 precon *precon_mfsai_create_param(unsigned levels, bitvec *blocks, perm *first, unsigned strategy, unsigned pattern,
                                   unsigned solution, double delta, double sigma, double rho, double eps);
@@ -1574,6 +1590,8 @@ extern const precon mfsai_class;
 
 /* ---- Rows of approximate inverses ---------------------------------------------------------------------------------------- */
 
+/* The columns left of i - s in row i of a pattern whose rows end with the diagonal, as patterns 1 and 2 of XFSAI use them. Returns
+ * how many; 2147483647: a failure. *buffer comes from malloc(), or is NULL with *capacity = 0, and grows as needed. */
 unsigned get_row_pat(smat *S, unsigned i, unsigned s, unsigned **buffer, unsigned *capacity, unsigned method);
 
 #ifdef __cplusplus

@@ -39,18 +39,20 @@ template <class Term> auto sum(std::int64_t count, Term&& term)
     using Result = std::decay_t<decltype(term(count))>;
     constexpr int most = 128;
     const std::int64_t length = std::max<std::int64_t>((count + most - 1) / most, 2500);
-    Result pieces[most] = {};
-    for_each_on_team(count > long_vector ? allowed_threads() : 1, most, [&](int k) {
+    const auto piece = [&](int k) {
         const std::int64_t end = std::min((k + 1) * length, count);
-        Result piece[4] = {};       // four sums side by side: one would wait for each addition
+        Result lanes[4] = {};       // four sums side by side: one would wait for each addition
         std::int64_t i = k * length;
         for (; i + 4 <= end; i += 4)
-            for (int lane = 0; lane < 4; ++lane) piece[lane] += term(i + lane);
-        for (; i < end; ++i) piece[0] += term(i);
-        pieces[k] = (piece[0] + piece[1]) + (piece[2] + piece[3]);
-    });
+            for (int lane = 0; lane < 4; ++lane) lanes[lane] += term(i + lane);
+        for (; i < end; ++i) lanes[0] += term(i);
+        return (lanes[0] + lanes[1]) + (lanes[2] + lanes[3]);
+    };
     Result total = {};
-    for (const Result& piece : pieces) total += piece;
+    if (count <= length) return total + piece(0);
+    Result pieces[most] = {};
+    for_each_on_team(count > long_vector ? allowed_threads() : 1, most, [&](int k) { pieces[k] = piece(k); });
+    for (const Result& part : pieces) total += part;
     return total;
 }
 

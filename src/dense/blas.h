@@ -38,6 +38,7 @@ void dsyevr_(const char*, const char*, const char*, const int*, double*, const i
 void dggev_(const char*, const char*, const int*, double*, const int*, double*, const int*, double*, double*, double*, double*, const int*,
             double*, const int*, double*, const int*, int*);
 void dgels_(const char*, const int*, const int*, const int*, double*, const int*, double*, const int*, double*, const int*, int*);
+void dgelsy_(const int*, const int*, const int*, double*, const int*, double*, const int*, int*, const double*, int*, double*, const int*, int*);
 void dgeev_(const char*, const char*, const int*, double*, const int*, double*, double*, double*, const int*, double*, const int*, double*,
             const int*, int*);
 void dgeqrf_(const int*, const int*, double*, const int*, double*, double*, const int*, int*);

@@ -3,6 +3,7 @@
 #include <memory>
 
 // All classes that classes.def names
+#include "krylov/approximate_inverse.h"
 #include "krylov/crout.h"
 #include "krylov/ldl_classes.h"
 #include "krylov/simple_classes.h"

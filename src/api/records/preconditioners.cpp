@@ -22,6 +22,7 @@ extern "C" {
 
 vec* precon_mps_diag_transposed(vec* y, precon* M, vec* x);
 vec* precon_schilders_apply_transposed(vec* y, precon* M, vec* x);
+vec* precon_spaione_apply_transposed(vec* y, precon* M, vec* x);
 
 #define CLASS(State, stem, apply_name, record, table_name, class_name, transposed, wants, reals, integers)                     \
     EXPORT vec* apply_name(vec* y, precon* M, vec* x) { return apply<State>(y, M, x); }                         \
@@ -81,6 +82,8 @@ EXPORT void precon_free(precon* M, int phase)
 {
     if (M) M->free(M, phase);
 }
+
+ALIAS(precon_spaione_setup_sparse, precon_spaione_setup)
 
 // ---- Creation with parameters -------------------------------------------------------------------------------------------------
 

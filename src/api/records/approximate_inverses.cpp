@@ -1,0 +1,92 @@
+// Approximate inverses as preconditioners: what goes beyond the functions that all classes have.
+
+#include <array>
+#include <cstdlib>
+
+#include "api/export.h"
+#include "krylov/approximate_inverse.h"
+#include "krylov/row_patterns.h"
+
+using namespace vx;
+
+namespace {
+
+/// How to continue when a pattern can't be told: more columns than any matrix has.
+constexpr unsigned no_pattern = 2147483647;
+
+/// The four numbers that both factorized classes take, and the pivots and first columns that belong to the caller.
+precon* with_parameters(precon* M, bitvec* blocks, perm* first, std::array<double, 4> numbers)
+{
+    M->reserved1 = blocks;
+    M->reserved2 = first;
+    std::copy(numbers.begin(), numbers.end(), M->rparam);
+    return M;
+}
+
+} // namespace
+
+extern "C" {
+
+EXPORT precon* precon_xfsai_create_param(bitvec* blocks, perm* first, unsigned levels, unsigned pattern, unsigned solution, double delta,
+                                         double sigma, double rho, double eps)
+{
+    precon* const M = precon_xfsai_create();
+    if (!M) return nullptr;
+    M->iparam[ChosenInverse::levels] = int(levels);
+    M->iparam[ChosenInverse::solution] = int(solution);
+    M->iparam[ChosenInverse::pattern] = int(pattern);
+    return with_parameters(M, blocks, first, {delta, sigma, rho, eps});
+}
+
+EXPORT precon* precon_mfsai_create_param(unsigned levels, bitvec* blocks, perm* first, unsigned strategy, unsigned pattern,
+                                         unsigned solution, double delta, double sigma, double rho, double eps)
+{
+    precon* const M = precon_mfsai_create();
+    if (!M) return nullptr;
+    M->iparam[PlainInverse::levels] = int(levels);
+    M->iparam[PlainInverse::solution] = int(solution);
+    M->iparam[PlainInverse::pattern] = int(pattern);
+    M->iparam[PlainInverse::pivots] = int(strategy);
+    return with_parameters(M, blocks, first, {delta, sigma, rho, eps});
+}
+
+EXPORT precon* precon_spaindiag_create_param(int n_diag)
+{
+    precon* const M = precon_spaindiag_create();
+    if (M) M->iparam[0] = n_diag;
+    return M;
+}
+
+vec* precon_spaione_apply_transposed(vec* y, precon* P, vec* x) { return apply<NeighbourInverse, true>(y, P, x); }
+ALIAS(precon_spaione_apply_trans, precon_spaione_apply_transposed)
+
+EXPORT int precon_spaione_setup_dense(precon* P, smat* A)
+{
+    if (P) P->iparam[0] = 1;
+    const int result = set_up<NeighbourInverse, real>(P, A);
+    if (P) P->iparam[0] = 0;
+    return result;
+}
+
+EXPORT unsigned get_row_pat(smat* S, unsigned i, unsigned s, unsigned** buffer, unsigned* capacity, unsigned method)
+{
+    if (method == 0) log::error("This should not happen!");
+    if (method != 1 && method != 2) return no_pattern;
+    return guarded(no_pattern, [&] {
+        if (!S || i >= S->m || !buffer || !capacity) throw Failure(ErrorClass::input, 0, "A row of a pattern and room for it are needed.");
+        const unsigned length = S->ia[i + 1] - S->ia[i];
+        if (length + 1 >= *capacity) {
+            const unsigned longer = unsigned(1.3 * (length + 1));
+            log::status("New J_prealloc: %u", longer);
+            void* const moved = std::realloc(*buffer, std::max<std::size_t>(longer, 1) * sizeof(unsigned));
+            if (!moved) throw std::bad_alloc();
+            *buffer = static_cast<unsigned*>(moved);
+            *capacity = longer;
+        }
+        const std::span<const int> columns = usable_columns(rows_of(*S), int(i), int(s));
+        std::copy(columns.begin(), columns.end(), *buffer);
+        return unsigned(columns.size());
+    });
+}
+
+}
