@@ -580,6 +580,16 @@ void add44_(const int *m, const int *n, const float *alpha, const float *x, cons
  * without memory. With transposed != 0 the rows are scaled to 1 first, and row_log[j] belongs to the row match[j]. */
 int mps_vextral(int64_t unused1, int64_t unused2, int64_t unused3, int n, const int *ia, const int *ja, const double *a,
                 int *match, double *row_log, double *col_log, int transposed);
+/* The search behind it, for costs c of which the assigned ones shall have the largest sum: row i has the columns ja[ia[i]] .. ja[ia[i+1]-1].
+ * match[j]: the row of column j, or -1; u[i] + v[j] - c is 0 for assigned entries and at least 0 for the others. Returns how many rows are
+ * assigned; 0 also means that there was no memory. bound is not used. */
+typedef struct vextral_costs {
+    unsigned n, nnz;
+    unsigned *ia;
+    int *ja;
+    double *c;
+} vextral_costs;
+int kuhn_munkres(const vextral_costs *costs, int *match, double *u, double *v, double bound);
 void convert2abs_(const int *count, const double *z, double *out);                                  /* moduli of complex values */
 /* From logarithms d of n column and n row factors to the factors, at most 1e25; the last nschur ones are 1. For symmetric types the
  * first half gets the geometric mean of both. flag 0: no scaling, all are 1; -1: outperm becomes the identity as well. */
@@ -639,6 +649,11 @@ void reorder3_vextral_(const int *nsuper, const int *n, const int *lenup_max, co
                        int *xnmod, int *xup, int *up, int *uplen, int *lenmod, int *lenup, const int *ndom, const int *ddist,
                        const int *unused2, int *nsepbk, const int *ipsch1, const int *nthrd, const int *nmpp, const int *impp, int *maxblk,
                        int *ntopl);
+/* The same without the last two things, lenmod and ntopl; the arguments work are not used. */
+void blkpre_vextral_(const int *nsuper, const int *n, const int *lenup_max, const int64_t *xlindx, const int *lindx, const int64_t *xlnz,
+                     const int64_t *xunz, int *work1, int *work2, int *work3, int *work4, const int *nmod, const int *snode, const int *xsuper,
+                     int *error, int *xnmod, int *xup, int *up, int *uplen, int *lenup, const int *ndom, const int *ddist, const int *unused,
+                     int *nsepbk, const int *ipsch1, const int *nthrd, const int *nmpp, const int *impp, int *maxblk);
 
 /* Where each entry of the matrix ia, ja stands in the factor. Symmetric: items map1(c) .. map1(c+1)-1 belong to column c; entry
  * luperm(i) goes to lnz(|map2(i)|), the sign is negative when the other triangle is meant. With iscale not 0 map5(i) is the row of the

@@ -8,12 +8,15 @@
 #include <random>
 #include <vector>
 
+#include "support/arrays.h"
 #include "vextral_services.h"
+
+using namespace vx::test;
 
 namespace {
 
 using Ints = std::vector<int>;
-using Longs = std::vector<std::int64_t>;
+using Values = std::vector<double>;
 
 struct Triangle { int n; Ints ia, ja; std::vector<double> a; };
 
@@ -31,111 +34,49 @@ Triangle random_matrix(int n, int seed)
     return t;
 }
 
-/// What sfinit_ and symfct_ make of a graph.
-struct Structure {
-    Structure(const Triangle& t, int widest) : n(t.n), perm(n), invp(n), colcount(n), snode(n), xsuper(n + 1), xlnz(n + 1), xunz(n + 1)
-    {
-        std::vector<Ints> neighbours(n);
-        for (int i = 0; i < n; ++i)
-            for (int k = t.ia[i] - 1; k < t.ia[i + 1] - 1; ++k)
-                if (t.ja[k] - 1 != i) neighbours[i].push_back(t.ja[k]), neighbours[t.ja[k] - 1].push_back(i + 1);
-        Ints xadj{1}, adjncy;
-        for (const Ints& list : neighbours) adjncy.insert(adjncy.end(), list.begin(), list.end()), xadj.push_back(int(adjncy.size()) + 1);
-        const int zero = 0, n1 = n + 1, entries = int(adjncy.size()), most = 2147483647;
-        Ints work(4 * n), w(n), ddist(8);
-        int subscripts = 0, longest = 0, largest_lower = 0, largest_upper = 0;
-        std::int64_t all = 0, nsub = 0;
-        pmmd_vextral_(&n, &n1, &entries, xadj.data(), adjncy.data(), invp.data(), perm.data(), &zero, w.data(), w.data(), w.data(), w.data(),
-                      &most, &subscripts);
-        const int lddist = 8;
-        sfinit_vextral_(&n, &entries, &zero, &lddist, xadj.data(), adjncy.data(), ddist.data(), perm.data(), invp.data(), colcount.data(), &all,
-                        &nsub, &nsuper, snode.data(), xsuper.data(), work.data(), &widest, &longest, &zero, &zero, &zero, &zero, &zero, &zero, &zero);
-        EXPECT_EQ(ddist[1], nsuper);
-        xlindx.resize(nsuper + 1);
-        lindx.resize(nsub);
-        symfct_vextral_(&n, &zero, &entries, xadj.data(), adjncy.data(), perm.data(), invp.data(), colcount.data(), &nsuper, xsuper.data(),
-                        snode.data(), &nsub, xlindx.data(), lindx.data(), xlnz.data(), xunz.data(), nullptr, nullptr, nullptr, nullptr, &zero,
-                        nullptr, &zero, &largest_lower, &largest_upper, &zero, &zero, &error);
-        EXPECT_EQ(std::accumulate(colcount.begin(), colcount.end(), std::int64_t(0)), all);
+/// A random matrix that dominates on its diagonal. The rows of general ones are mixed: row matching[j] stands for column j.
+Problem random_problem(const Kind& kind, int n, Ints& matching)
+{
+    std::mt19937 random(n);
+    matching.resize(n);
+    std::iota(matching.begin(), matching.end(), 1);
+    if (kind.is_general()) std::ranges::shuffle(matching, random);
+    std::vector<Entry> entries;
+    const auto add = [&](int i, int j, double value) { entries.push_back({matching[i] - 1, j, value}); };
+    for (int i = 0; i < n; ++i) {
+        add(i, i, 10 + i % 3);
+        for (int j = 0; j < i; ++j) {
+            if (int(random() % n) >= 3) continue;
+            const double value = int(random() % 7) / 7. - 0.4;
+            add(i, j, value);
+            if (!kind.is_general() || random() % 2) add(j, i, kind.is_lu() ? 2 * value : value);
+        }
     }
-
-    int n, nsuper = 0, error = -9;
-    Ints perm, invp, colcount, snode, xsuper, lindx;
-    Longs xlindx, xlnz, xunz;
-};
+    return from_entries(kind.type, n, entries);
+}
 
 } // namespace
 
-TEST(StructureArrays, LeadFromTheGraphToTheFactorAndItsSolves)
+TEST(StructureArrays, LeadFromTheMatrixToTheFactorAndItsSolves)
 {
-    for (const int n : {1, 2, 9, 60})
-        for (const int widest : {1, 3, 80}) {
-            SCOPED_TRACE(testing::Message() << n << " equations, supernodes up to " << widest);
-            const Triangle t = random_matrix(n, n + widest);
-            Structure s(t, widest);
-            ASSERT_EQ(s.error, 0);
-
-            const int nnz = int(t.ja.size()), one = 1;
-            Ints luperm(nnz), map1(n + 1), map5(nnz), w(2 * nnz + n);
-            Longs map2(nnz);
-            invs_perm_mod_vextral_(&n, t.ia.data(), t.ja.data(), s.perm.data(), s.invp.data(), &s.nsuper, s.xsuper.data(), s.xlindx.data(),
-                                   s.lindx.data(), s.xlnz.data(), luperm.data(), w.data(), w.data(), w.data(), w.data(), w.data(), w.data(),
-                                   map1.data(), map2.data(), map5.data(), &one);
-
-            std::vector<double> dense(n * n);
-            for (int c = 0; c < n; ++c)
-                for (int item = map1[c] - 1; item < map1[c + 1] - 1; ++item) {
-                    const int k = s.snode[c] - 1, f = s.xsuper[k] - 1;
-                    const std::int64_t at = std::abs(map2[item]) - s.xlnz[f], height = s.xlindx[k + 1] - s.xlindx[k];
-                    ASSERT_EQ(f + at / height, c);
-                    const int row = s.lindx[s.xlindx[k] - 1 + at % height] - 1;
-                    ASSERT_GE(row, c);
-                    EXPECT_EQ(map5[item], s.perm[row]);
-                    dense[row * n + c] = dense[c * n + row] = t.a[luperm[item] - 1];
-                }
-            for (int i = 0; i < n; ++i)
-                for (int k = t.ia[i] - 1; k < t.ia[i + 1] - 1; ++k)
-                    EXPECT_EQ(dense[(s.invp[i] - 1) * n + s.invp[t.ja[k] - 1] - 1], t.a[k]);
-
-            // two right-hand sides with a Cholesky and an LDL factor
-            for (const bool positive : {true, false})
-                for (const int threads : {1, 8}) {
-                    std::vector<double> lnz(s.xlnz[n] - 1), b(2 * n);
-                    for (int c = 0; c < 2; ++c)
-                        for (int i = 0; i < n; ++i)
-                            for (int j = 0; j < n; ++j) b[c * n + i] += dense[i * n + j] * (j + 1 + c);
-                    Ints pivot(n);
-                    int error = -9, replaced = -1, plus = -1, minus = -1, entries = 0;
-                    double logarithm = 0;
-                    const int zero = 0, two = 2;
-                    const double least = 1e-13;
-                    std::vector<double> scale(2 * n, 1);
-                                    if (positive)
-                        blkl_vextral_(t.ia.data(), t.ja.data(), t.a.data(), &s.nsuper, &threads, &n, nullptr, nullptr, s.xlindx.data(),
-                                      s.lindx.data(), s.xlnz.data(), lnz.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-                                      nullptr, s.snode.data(), s.xsuper.data(), nullptr, &error, &logarithm, map1.data(), map2.data(),
-                                      luperm.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &zero, &entries, nullptr, nullptr);
-                    else
-                        blkldl_vextral_(t.ia.data(), t.ja.data(), t.a.data(), &s.nsuper, &threads, &n, nullptr, nullptr, s.xlindx.data(),
-                                        s.lindx.data(), s.xlnz.data(), lnz.data(), pivot.data(), nullptr, nullptr, nullptr, nullptr, nullptr,
-                                        nullptr, nullptr, s.snode.data(), s.xsuper.data(), nullptr, &error, &replaced, &least, &zero, &plus,
-                                        &minus, &one, &logarithm, map1.data(), map2.data(), scale.data(), luperm.data(), map5.data(),
-                                        s.perm.data(), nullptr, &zero, nullptr, nullptr, nullptr, &zero, &entries, nullptr, &zero);
-                    ASSERT_EQ(error, 0);
-                    if (positive)
-                        blkslvs_vextral_(&n, &two, nullptr, &threads, &s.nsuper, nullptr, s.xsuper.data(), s.xlindx.data(), s.lindx.data(),
-                                         s.xlnz.data(), lnz.data(), nullptr, b.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-                                         nullptr, &zero, nullptr, &one, nullptr, &zero, &zero);
-                    else {
-                        EXPECT_EQ(plus, n);
-                        blkldlslvs_vextral_(&n, &threads, &two, nullptr, &s.nsuper, nullptr, s.xsuper.data(), s.xlindx.data(), s.lindx.data(),
-                                            s.xlnz.data(), lnz.data(), pivot.data(), b.data(), nullptr, nullptr, nullptr, nullptr, nullptr, &zero,
-                                            nullptr, nullptr, nullptr, &zero, nullptr, &one, nullptr, &zero, &zero);
+    for (const Kind& kind : kinds)
+        for (const int n : {1, 2, 9, 60})
+            for (const int widest : {1, 3, 80})
+                for (const int scaled : {0, 1}) {
+                    SCOPED_TRACE(testing::Message() << kind.name << ", " << n << " equations, supernodes up to " << widest << ", scaled " << scaled);
+                    if (scaled && !kind.is_ldl() && !kind.is_general()) continue;
+                    Ints matching;
+                    Problem p = random_problem(kind, n, matching);
+                    Arrays arrays(kind, p, matching, widest);
+                    arrays.scaled = scaled;
+                    for (const Call& factorize : kind.factorize) {
+                        ASSERT_EQ(arrays.factorize(factorize), 0);
+                        const Values b = random_vector(2 * p.n * p.parts());
+                        Values x = b;
+                        arrays.solve(x, 2);
+                        EXPECT_LT(residual(p, x, b), kind.single ? 1e-6 : 1e-15);
                     }
-                    for (int c = 0; c < 2; ++c)
-                        for (int i = 0; i < n; ++i) EXPECT_NEAR(b[c * n + i], i + 1 + c, 1e-10) << positive << threads;
                 }
-        }
 }
 
 TEST(StructureArrays, CompressFullBlocksAndDenseColumnsAndBringThemBack)
@@ -181,6 +122,58 @@ TEST(StructureArrays, CoversOfBipartiteGraphsAreTheSmallest)
         for (int k = 0; k < size; ++k) found |= 1u << cover[k];
         EXPECT_TRUE(covers(found));
         EXPECT_EQ(size, smallest);
+    }
+}
+
+/// Rows and columns take turns on a path, and the first partners that offer themselves leave both ends alone.
+TEST(StructureArrays, CoversOfLongPathsAreFound)
+{
+    constexpr int rows = 200000;
+    Ints start{0}, index, cover(2 * rows);
+    for (int i = 0; i < rows; ++i) {
+        if (i + 1 < rows) index.push_back(rows + i + 1);
+        index.push_back(rows + i);
+        start.push_back(int(index.size()));
+    }
+    for (int j = 0; j < rows; ++j) {
+        if (j > 0) index.push_back(j - 1);
+        index.push_back(j);
+        start.push_back(int(index.size()));
+    }
+    int size = 0;
+    METIS41PARALLELVEXTRAL_MinCover(start.data(), index.data(), rows, 2 * rows, cover.data(), &size);
+    EXPECT_EQ(size, rows);
+}
+
+TEST(StructureArrays, AssignmentsHaveTheLargestSum)
+{
+    std::mt19937 random(4);
+    for (int trial = 0; trial < 300; ++trial) {
+        const int n = 1 + trial % 5;
+        std::vector<unsigned> ia{0};
+        Ints ja, match(n), order(n);
+        Values c, u(n), v(n), dense(n * n, -1e9);
+        for (int i = 0; i < n; ++i) {
+            for (int j = 0; j < n; ++j)
+                if (i == j || random() % 2) ja.push_back(j), c.push_back(dense[i * n + j] = -double(random() % 9));
+            ia.push_back(unsigned(ja.size()));
+        }
+        const vextral_costs costs{unsigned(n), ia.back(), ia.data(), ja.data(), c.data()};
+        EXPECT_EQ(kuhn_munkres(&costs, match.data(), u.data(), v.data(), 9. * (n + 1)), n);
+        double sum = 0, largest = -1e9;
+        for (int j = 0; j < n; ++j) sum += dense[match[j] * n + j];
+        std::iota(order.begin(), order.end(), 0);
+        do {
+            double other = 0;
+            for (int j = 0; j < n; ++j) other += dense[order[j] * n + j];
+            largest = std::max(largest, other);
+        } while (std::ranges::next_permutation(order).found);
+        EXPECT_EQ(sum, largest);
+        for (int i = 0; i < n; ++i)
+            for (unsigned k = ia[i]; k < ia[i + 1]; ++k) {
+                EXPECT_GE(u[i] + v[ja[k]] - c[k], -1e-12);
+                EXPECT_LT(match[ja[k]] == i ? std::abs(u[i] + v[ja[k]] - c[k]) : 0, 1e-12);
+            }
     }
 }
 

@@ -112,11 +112,12 @@ Arrays::Arrays(const Kind& kind, Problem& problem, const Handle& handle) : kind_
 {
     read_structure(handle);
     map_entries();
-    const std::size_t value = kind.single ? sizeof(float) : p_.parts() * sizeof(double);
-    lnz_.resize((xlnz[n_] - 1) * value);
-    unz_.resize((xunz[n_] - 1) * value);
-    pivot_.resize(2 * n_), jpivot_.resize(n_);
-    for (int k = 0; k < 2 * n_; ++k) scale_.push_back(0.6 + k % 7 * 0.2);
+}
+
+Arrays::Arrays(const Kind& kind, Problem& problem, const Ints& matching, int widest) : kind_(kind), p_(problem), n_(p_.n), matching_(matching)
+{
+    find_structure(widest);
+    map_entries();
 }
 
 /// A supernode has the rows of its first column; its columns are all that long.
@@ -140,6 +141,30 @@ void Arrays::read_structure(const Handle& handle)
     }
 }
 
+void Arrays::find_structure(int widest)
+{
+    const int zero = 0, one = 1, most = 1 << 30, triangle = p_.is_triangle(), lddist = 2;
+    int entries = 0, subscripts = 0, longest = 0, fault = 0;
+    std::int64_t all = 0, nsub = 0;
+    Ints xadj(n_ + 1), adjncy(2 * p_.entries()), colcount(n_), snode(n_), ddist(2), work(4 * n_), w(n_);
+    perm_.resize(n_), invp_.resize(n_), xsuper.resize(n_ + 1);
+    if (triangle)
+        ladj_mod_vextral_(&n_, nullptr, nullptr, nullptr, p_.ia.data(), p_.ja.data(), nullptr, xadj.data(), adjncy.data(), nullptr, &one);
+    else
+        ladjun_vextral_(&n_, nullptr, nullptr, nullptr, p_.ia.data(), p_.ja.data(), matching_.data(), &entries, xadj.data(), adjncy.data(), nullptr,
+                        nullptr, nullptr, nullptr);
+    pmmd_vextral_(&n_, nullptr, nullptr, xadj.data(), adjncy.data(), invp_.data(), perm_.data(), &zero, nullptr, nullptr, nullptr, nullptr, &most,
+                  &subscripts);
+    sfinit_vextral_(&n_, nullptr, &zero, &lddist, xadj.data(), adjncy.data(), ddist.data(), perm_.data(), invp_.data(), colcount.data(), &all,
+                    &nsub, &nsuper_, snode.data(), xsuper.data(), work.data(), &widest, &longest, nullptr, nullptr, nullptr, &zero, &zero, nullptr,
+                    nullptr);
+    xlindx.resize(nsuper_ + 1), lindx.resize(nsub), xlnz.resize(n_ + 1), xunz.resize(n_ + 1);
+    symfct_vextral_(&n_, nullptr, nullptr, xadj.data(), adjncy.data(), perm_.data(), invp_.data(), colcount.data(), &nsuper_, xsuper.data(),
+                    snode.data(), &nsub, xlindx.data(), lindx.data(), xlnz.data(), xunz.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                    nullptr, &subscripts, &entries, nullptr, nullptr, &fault);
+    if (fault != 0 || ddist[1] != nsuper_) throw std::runtime_error("no structure");
+}
+
 void Arrays::map_entries()
 {
     const int one = 1, count = p_.entries();
@@ -154,6 +179,12 @@ void Arrays::map_entries()
         invs_perm_mod_vextral_(&n_, p_.ia.data(), p_.ja.data(), perm_.data(), invp_.data(), &nsuper_, xsuper.data(), xlindx.data(), lindx.data(),
                                xlnz.data(), luperm_.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, xluperm_.data(), lupos_.data(),
                                lurow_.data(), &one);
+
+    const std::size_t value = kind_.single ? sizeof(float) : p_.parts() * sizeof(double);
+    lnz_.resize((xlnz[n_] - 1) * value);
+    unz_.resize((xunz[n_] - 1) * value);
+    pivot_.resize(2 * n_), jpivot_.resize(n_);
+    for (int k = 0; k < 2 * n_; ++k) scale_.push_back(0.6 + k % 7 * 0.2);
 }
 
 Names Arrays::names()

@@ -33,11 +33,14 @@ struct Handle : Solver {
     Handle(const Kind& kind, Problem& problem, int trailing = 0, bool single_pivots = false);
 };
 
-/// The structure comes from a handle that has factorized the same matrix, the values from the functions on arrays. Both matrix and kind must
-/// live longer.
+/// All of it belongs to the program but the matrix and the kind, which must live longer.
 class Arrays {
 public:
+    /// With the structure of a handle that has factorized the same matrix.
     Arrays(const Kind& kind, Problem& problem, const Handle& handle);
+
+    /// With one made from the matrix alone. matching: the row, from 1, that stands for each column; supernodes have at most `widest` columns.
+    Arrays(const Kind& kind, Problem& problem, const std::vector<int>& matching, int widest);
 
     int factorize(const Call& call);
 
@@ -63,6 +66,7 @@ public:
 
 private:
     void read_structure(const Handle& handle);
+    void find_structure(int widest);
     void map_entries();
     Names names();
     template <class Self, class Visit> static void each_array(Self& self, Visit&& visit);

@@ -33,6 +33,40 @@ void walk(const int* bxadj, const int* badjncy, int root, const int* mate, int* 
     }
 }
 
+/// One augmenting path through the levels below `level`, where rows without a partner wait. Vertices that it has seen lead nowhere else.
+bool augment(const int* bxadj, const int* badjncy, int start, int* mate, int* flag, const int* levels, int level)
+{
+    struct Step { int column, next; };
+    std::vector<Step> path;
+    const auto enter = [&](int column) {
+        flag[column] = 2;
+        path.push_back({column, bxadj[column]});
+    };
+    enter(start);
+    while (!path.empty()) {
+        const auto [column, at] = path.back();
+        if (at == bxadj[column + 1]) {
+            path.pop_back();
+            continue;
+        }
+        ++path.back().next;
+        const int row = badjncy[at], below = level + 1 - int(path.size());
+        if (flag[row] != 1 || levels[row] != below) continue;
+        flag[row] = 2;
+        if (below > 0) {
+            enter(mate[row]);
+            continue;
+        }
+        for (const Step& step : path) {
+            const int own = badjncy[step.next - 1];
+            mate[step.column] = own;
+            mate[own] = step.column;
+        }
+        return true;
+    }
+    return false;
+}
+
 } // namespace
 
 extern "C" {
@@ -49,17 +83,9 @@ EXPORT void METIS41PARALLELVEXTRAL_MinCover_RowDFS(const int* bxadj, const int* 
 
 EXPORT int METIS41PARALLELVEXTRAL_MinCover_Augment(const int* bxadj, const int* badjncy, int start, int* mate, int* flag, int* level, int maxlevel)
 {
-    flag[start] = 2;
-    for (int k = bxadj[start]; k < bxadj[start + 1]; ++k) {
-        const int row = badjncy[k];
-        if (flag[row] != 1 || level[row] != maxlevel) continue;
-        flag[row] = 2;
-        if (maxlevel != 0 && !METIS41PARALLELVEXTRAL_MinCover_Augment(bxadj, badjncy, mate[row], mate, flag, level, maxlevel - 1)) continue;
-        mate[start] = row;
-        mate[row] = start;
-        return 1;
-    }
-    return 0;
+    bool found = false;
+    succeeds([&] { found = augment(bxadj, badjncy, start, mate, flag, level, maxlevel); });
+    return found;
 }
 
 EXPORT void METIS41PARALLELVEXTRAL_MinCover_Decompose(const int* bxadj, const int* badjncy, int a, int b, const int* mate, int* cover, int* csize)
@@ -109,7 +135,7 @@ EXPORT void METIS41PARALLELVEXTRAL_MinCover(const int* bxadj, const int* badjncy
                 }
             }
             if (ends.empty()) break;
-            for (const int column : ends) METIS41PARALLELVEXTRAL_MinCover_Augment(bxadj, badjncy, column, mate.data(), flag.data(), level.data(), longest);
+            for (const int column : ends) augment(bxadj, badjncy, column, mate.data(), flag.data(), level.data(), longest);
         }
         METIS41PARALLELVEXTRAL_MinCover_Decompose(bxadj, badjncy, a, b, mate.data(), cover, csize);
     });
@@ -164,8 +190,9 @@ EXPORT void metis_quicksort_int_int(int* keys, int* values, int lo, int hi)
             exchange(i, j);
         }
         exchange(i, hi);
-        metis_quicksort_int_int(keys, values, lo, i - 1);
-        lo = i + 1;
+        const bool left = i - lo < hi - i;              // the smaller part: calls in calls are few
+        metis_quicksort_int_int(keys, values, left ? lo : i + 1, left ? i - 1 : hi);
+        (left ? lo : hi) = left ? i + 1 : i - 1;
     }
 }
 

@@ -91,8 +91,7 @@ void cut_for_files(const Arguments& arg, int domains, Analysis& a)
 /// Entries at positions among the values become entries at places in their column. entries: how many the matrix has.
 InputMap::Part input_part(const Analysis& a, const int* first, const std::int64_t* position, const int* entry, int entries, bool upper)
 {
-    for (int j = 0; j < a.n; ++j)
-        if (first[j] < 1 || first[j + 1] < first[j]) throw Failure(ErrorClass::numerical, 0, "the columns of the map are in no order");
+    if (first[0] != 1 || !std::is_sorted(first, first + a.n + 1)) throw Failure(ErrorClass::numerical, 0, "the map is in no order");
     InputMap::Part part{{}, Buffer<int>(first[a.n] - 1), Buffer<int>(first[a.n] - 1)};
     for (int j = 0; j <= a.n; ++j) part.first.push_back(first[j] - 1);
     for (int s = 0; s < a.supernodes(); ++s)

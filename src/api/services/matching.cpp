@@ -8,12 +8,13 @@
 
 #include "api/export.h"
 #include "api/records/records.h"
+#include "api/services/succeeds.h"
 #include "sparse/arrange.h"
 #include "sparse/permutation.h"
 #include "vextral_records.h"
 #include "vextral_services.h"
 
-using vx::Matching, vx::MatrixType, vx::unless_out_of_memory;
+using vx::Matching, vx::MatrixType, vx::succeeds, vx::unless_out_of_memory;
 
 namespace {
 
@@ -70,6 +71,22 @@ EXPORT int mps_vextral(std::int64_t, std::int64_t, std::int64_t, int n, const in
     } catch (const std::bad_alloc&) {
         return out_of_memory;
     }
+}
+
+EXPORT int kuhn_munkres(const vextral_costs* costs, int* match, double* u, double* v, double)
+{
+    int matched = 0;
+    const int n = int(costs->n);
+    std::fill_n(match, n, -1);
+    succeeds([&] {
+        const vx::Rows rows{n, reinterpret_cast<const int*>(costs->ia), costs->ja, 0};
+        const Matching found = find_matching(vx::weights_from(rows, n, costs->c), std::vector<double>(n));
+        std::ranges::copy(found.row_of, match);
+        std::ranges::transform(found.row_log, u, std::negate());
+        std::ranges::transform(found.column_log, v, std::negate());
+        matched = n - int(std::ranges::count(found.row_of, -1));
+    });
+    return matched;
 }
 
 EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_copy_log_to_full(const ZEMAVXTR_smat* A)

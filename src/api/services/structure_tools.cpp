@@ -71,6 +71,9 @@ template <class Visit> void for_each_target(const Structure& a, int first, int l
     }
 }
 
+/// Whether there are lists of updates by supernode alone.
+bool has_one_level(int domains, int scheduled) { return domains <= 1 || scheduled == 0; }
+
 /// A list for each slot, one behind the other; produce(add) runs twice.
 template <class Produce> int fill_slots(int slots, int* xup, int* up, int* uplen, Produce&& produce)
 {
@@ -168,23 +171,21 @@ EXPORT void symfct_vextral_(const int* n, const int*, const int*, const int* xad
     if (!done) *iflag = -1;
 }
 
-EXPORT void reorder3_vextral_(const int* nsuper, const int*, const int*, const std::int64_t* xlindx, const int* lindx,
-                              const std::int64_t* xlnz, const std::int64_t*, int*, const int*, const int* nmod, const int* snode,
-                              const int* xsuper, int* error, int* xnmod, int* xup, int* up, int* uplen, int* lenmod, int* lenup,
-                              const int* ndom, const int* ddist, const int*, int* nsepbk, const int* ipsch1, const int* nthrd,
-                              const int* nmpp, const int* impp, int* maxblk, int* ntopl)
+EXPORT void blkpre_vextral_(const int* nsuper, const int*, const int*, const std::int64_t* xlindx, const int* lindx, const std::int64_t*,
+                            const std::int64_t*, int*, int*, int*, int*, const int* nmod, const int* snode, const int* xsuper, int* error,
+                            int* xnmod, int* xup, int* up, int* uplen, int* lenup, const int* ndom, const int* ddist, const int*, int* nsepbk,
+                            const int* ipsch1, const int* nthrd, const int* nmpp, const int* impp, int* maxblk)
 {
     const Structure a{xsuper, snode, xlindx, lindx};
     const auto first = [&](int pair) { return ddist[2 * pair - 2]; };
     const auto last = [&](int pair) { return ddist[2 * pair - 1]; };
     *error = 0;
     *maxblk = -1;
-    *lenmod = *nsepbk = 1;
+    *nsepbk = 1;
     const bool done = succeeds([&] {
-        if (*ndom <= 1 || *ipsch1 == 0) {                                       // a list of targets for each supernode
+        if (has_one_level(*ndom, *ipsch1)) {                                    // a list of targets for each supernode
             xnmod[0] = 1;
             for (int s = 1; s <= *nsuper; ++s) xnmod[s] = s == 1 ? 1 : xnmod[s - 1] + nmod[s - 1];
-            *lenmod = xnmod[*nsuper];
             *lenup = 1 + fill_slots(*nsuper, xup, up, uplen, [&](auto&& add) {
                 for_each_target(a, 1, *nsuper, 1, [&](int target, int s, int remaining) { add(s, xsuper[target - 1], remaining); });
             });
@@ -214,10 +215,24 @@ EXPORT void reorder3_vextral_(const int* nsuper, const int*, const int*, const s
                 for_each_target(a, first_top, last(top), xsuper[first_top - 1],
                                 [&](int target, int s, int remaining) { add(2 * all + target - first_top + 1, s, remaining); });
             });
-            if (*impp == 2) *ntopl = int(xlnz[xsuper[last(top)] - 1] - xlnz[xsuper[first_top - 1] - 1]);
         }
     });
     if (!done) *error = -1;
+}
+
+EXPORT void reorder3_vextral_(const int* nsuper, const int* n, const int* lenup_max, const std::int64_t* xlindx, const int* lindx,
+                              const std::int64_t* xlnz, const std::int64_t* xunz, int* work, const int*, const int* nmod, const int* snode,
+                              const int* xsuper, int* error, int* xnmod, int* xup, int* up, int* uplen, int* lenmod, int* lenup,
+                              const int* ndom, const int* ddist, const int* word, int* nsepbk, const int* ipsch1, const int* nthrd,
+                              const int* nmpp, const int* impp, int* maxblk, int* ntopl)
+{
+    blkpre_vextral_(nsuper, n, lenup_max, xlindx, lindx, xlnz, xunz, work, work, work, work, nmod, snode, xsuper, error, xnmod, xup, up, uplen,
+                    lenup, ndom, ddist, word, nsepbk, ipsch1, nthrd, nmpp, impp, maxblk);
+    const bool one_level = has_one_level(*ndom, *ipsch1);
+    *lenmod = one_level && *error == 0 ? xnmod[*nsuper] : 1;
+    if (one_level || *impp != 2) return;
+    const int* const top = ddist + 2 * *nmpp * (*nthrd + 1);
+    *ntopl = int(xlnz[xsuper[top[1]] - 1] - xlnz[xsuper[top[0] - 1] - 1]);
 }
 
 EXPORT void invs_perm_mod_vextral_(const int* n, const int* ia, const int* ja, const int* perm, const int* invp, const int*,
@@ -225,6 +240,7 @@ EXPORT void invs_perm_mod_vextral_(const int* n, const int* ia, const int* ja, c
                                    int* luperm, int*, int*, int*, int*, int*, int*, int* map1, std::int64_t* map2, int* map5,
                                    const int* iscale)
 {
+    *map1 = 0;
     succeeds([&] {
         const std::vector<int> snode = supernodes(*n, xsuper);
         const Structure a{xsuper, snode.data(), xlindx, lindx};
@@ -256,6 +272,7 @@ EXPORT void inv_perm_mod_mod_vextral_(const int* n, const int* ia, const int* ja
                                       const int* mc64perm, int*, int* map1, std::int64_t* map2, int* map3, std::int64_t* map4,
                                       int* map5, int* w2, int* w, const int* iscale)
 {
+    *map1 = 0;
     succeeds([&] {
         const std::vector<int> snode = supernodes(*n, xsuper);
         std::vector<int> position(*n), input_row(*n);                       // by row of the matrix, by row of the factor
