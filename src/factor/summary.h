@@ -4,6 +4,9 @@
 
 namespace vx {
 
+/// The values in the supernodes that are not factorized.
+std::int64_t schur_entries(const Analysis& analysis, MatrixType type);
+
 /// Inertia, determinant and counts of a finished factor, all of it, whichever supernodes were computed last.
 Summary summarize(const Analysis& analysis, const Factor& factor);
 

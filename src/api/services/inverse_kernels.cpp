@@ -10,6 +10,7 @@
 #include "api/inverse.h"
 #include "api/numbering.h"
 #include "base/error.h"
+#include "factor/summary.h"
 #include "inverse/entries.h"
 #include "sparse/permutation.h"
 #include "vextral_services.h"
@@ -93,7 +94,7 @@ int invert(MatrixType type, const FactorArrays& arrays, const int* pivot, const 
     });
 }
 
-/// Calls work with a factor whose trailing equations were kept apart.
+/// Calls work with a factor whose trailing equations were kept apart. entries: how many values the caller knows of.
 template <class Work>
 int with_schur(int type, bool single_precision, const FactorArrays& arrays, int equations, int entries, Work&& work)
 {
@@ -102,8 +103,9 @@ int with_schur(int type, bool single_precision, const FactorArrays& arrays, int 
         Factor factor;
         factor.type = MatrixType(type);
         factor.options.single_precision = single_precision;
-        factor.summary.schur_entries = entries;
-        arrays.load(structure, factor);
+        factor.summary.schur_entries = schur_entries(structure, factor.type);
+        if (factor.summary.schur_entries > entries) throw Failure(ErrorClass::numerical, 0, "the Schur complement is larger");
+        arrays.lend(structure, factor);
         work(structure, factor);
     });
 }

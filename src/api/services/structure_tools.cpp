@@ -9,6 +9,7 @@
 #include "api/export.h"
 #include "api/numbering.h"
 #include "api/services/succeeds.h"
+#include "base/error.h"
 #include "sparse/arrange.h"
 #include "symbolic/structure.h"
 #include "vextral_services.h"
@@ -37,9 +38,10 @@ struct Structure {
     }
 };
 
-/// The supernode of each column.
-std::vector<int> supernodes(int n, const int* xsuper)
+/// The supernode of each column. Throws when they are not all there.
+std::vector<int> supernodes(int n, int count, const int* xsuper)
 {
+    if (n > 0 && (count < 1 || xsuper[count] != n + 1)) throw vx::Failure(vx::ErrorClass::input, 0, "the supernodes are for another matrix");
     std::vector<int> result(n);
     for (int s = 1, j = 1; j <= n; result[j++ - 1] = s)
         while (j >= xsuper[s]) ++s;
@@ -235,14 +237,14 @@ EXPORT void reorder3_vextral_(const int* nsuper, const int* n, const int* lenup_
     *ntopl = int(xlnz[xsuper[top[1]] - 1] - xlnz[xsuper[top[0] - 1] - 1]);
 }
 
-EXPORT void invs_perm_mod_vextral_(const int* n, const int* ia, const int* ja, const int* perm, const int* invp, const int*,
+EXPORT void invs_perm_mod_vextral_(const int* n, const int* ia, const int* ja, const int* perm, const int* invp, const int* nsuper,
                                    const int* xsuper, const std::int64_t* xlindx, const int* lindx, const std::int64_t* xlnz,
                                    int* luperm, int*, int*, int*, int*, int*, int*, int* map1, std::int64_t* map2, int* map5,
                                    const int* iscale)
 {
     *map1 = 0;
     succeeds([&] {
-        const std::vector<int> snode = supernodes(*n, xsuper);
+        const std::vector<int> snode = supernodes(*n, *nsuper, xsuper);
         const Structure a{xsuper, snode.data(), xlindx, lindx};
         Items items;
         std::vector<char> turned(ia[*n] - 1);
@@ -266,7 +268,7 @@ EXPORT void invs_perm_mod_vextral_(const int* n, const int* ia, const int* ja, c
     });
 }
 
-EXPORT void inv_perm_mod_mod_vextral_(const int* n, const int* ia, const int* ja, const int* perm, const int* invp, const int*,
+EXPORT void inv_perm_mod_mod_vextral_(const int* n, const int* ia, const int* ja, const int* perm, const int* invp, const int* nsuper,
                                       const int* xsuper, const std::int64_t* xlindx, const int* lindx, const std::int64_t* xlnz,
                                       const std::int64_t* xunz, int* luperm, int*, int*, int*, int*, const int* ktype,
                                       const int* mc64perm, int*, int* map1, std::int64_t* map2, int* map3, std::int64_t* map4,
@@ -274,7 +276,7 @@ EXPORT void inv_perm_mod_mod_vextral_(const int* n, const int* ia, const int* ja
 {
     *map1 = 0;
     succeeds([&] {
-        const std::vector<int> snode = supernodes(*n, xsuper);
+        const std::vector<int> snode = supernodes(*n, *nsuper, xsuper);
         std::vector<int> position(*n), input_row(*n);                       // by row of the matrix, by row of the factor
         for (int k = 1; k <= *n; ++k) {
             input_row[k - 1] = *ktype >= 11 ? mc64perm[perm[k - 1] - 1] : perm[k - 1];
