@@ -580,9 +580,9 @@ void add44_(const int *m, const int *n, const float *alpha, const float *x, cons
  * without memory. With transposed != 0 the rows are scaled to 1 first, and row_log[j] belongs to the row match[j]. */
 int mps_vextral(int64_t unused1, int64_t unused2, int64_t unused3, int n, const int *ia, const int *ja, const double *a,
                 int *match, double *row_log, double *col_log, int transposed);
-/* The search behind it, for costs c of which the assigned ones shall have the largest sum: row i has the columns ja[ia[i]] .. ja[ia[i+1]-1].
- * match[j]: the row of column j, or -1; u[i] + v[j] - c is 0 for assigned entries and at least 0 for the others. Returns how many rows are
- * assigned; 0 also means that there was no memory. bound is not used. */
+/* The search behind it, for costs c of which the assigned ones shall have the largest sum: row i has the columns ja[ia[i]] ..
+ * ja[ia[i+1]-1]. match[j]: the row of column j, or -1; u[i] + v[j] - c is 0 for assigned entries and at least 0 for the others.
+ * Returns how many rows are assigned; 0 also means that there was no memory. bound is not used. */
 typedef struct vextral_costs {
     unsigned n, nnz;
     unsigned *ia;
@@ -658,7 +658,8 @@ void blkpre_vextral_(const int *nsuper, const int *n, const int *lenup_max, cons
 /* Where each entry of the matrix ia, ja stands in the factor. Symmetric: items map1(c) .. map1(c+1)-1 belong to column c; entry
  * luperm(i) goes to lnz(|map2(i)|), the sign is negative when the other triangle is meant. With iscale not 0 map5(i) is the row of the
  * matrix that it lands in. The second function does the same with map3 and map4 for U, behind the items of L; w counts those of U.
- * Row mc64perm(i) of the matrix is row i of the graph; ktype below 11: all rows are their own. Work arrays are not used. */
+ * Row mc64perm(i) of the matrix is row i of the graph; ktype below 11: all rows are their own. luperm, map2, map4 and map5 have
+ * room for as many numbers as there are entries. Arguments w1 .. w6 are not used. Without memory map1(1) is 0. */
 void invs_perm_mod_vextral_(const int *n, const int *ia, const int *ja, const int *perm, const int *invp, const int *nsuper,
                             const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz, int *luperm, int *w1, int *w2,
                             int *w3, int *w4, int *w5, int *w6, int *map1, int64_t *map2, int *map5, const int *iscale);
@@ -679,8 +680,12 @@ void etrotn_vextral_(const int *n, const int *xadj, const int *adjncy, int *perm
 
 /* ---- More orderings --------------------------------------------------------------------------------------------------------- */
 
-/* Minimum degree; the second one within nthrd parts first, the last one holds back the last nint vertices of the order perm, which keep
- * it with isepmd = 0. Numbered from 1. ixddecomp_ finds such parts. */
+/* All numbered from 1: perm(k) is the vertex at position k, invp its inverse. pmmd: minimum degree, delta as for gepmmd_vextral_;
+ * nofsub: rows of the factor. cmd: the same, but the last nint vertices of the order that perm has on entry stay behind, in this
+ * order with isepmd = 0, else by degree as well; nint becomes 0 then. ixddecomp: parts without edges between them, then the
+ * vertices that separate them, nint with two more; cut is -1 without memory. gepcmd: ixddecomp for nthrd parts and cmd for what
+ * it finds. marks: n words; those called w, work, copy and what pmmd and cmd have between delta and maxint are not used, nor are
+ * n1, length, nadjl and maxint. */
 void pmmd_vextral_(const int *n, const int *n1, const int *length, const int *xadj, const int *adjncy, int *invp, int *perm, const int *delta,
                    int *dhead, int *qsize, int *llist, int *marker, const int *maxint, int *nofsub);
 void gepcmd_vextral_(const int *n, const int *n1, const int *nthrd, const int *nadjl, const int *length, const int *xadj, const int *adjncy,
@@ -709,8 +714,12 @@ void METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSepC(const int *n, int 
 
 /* ---- Steps of dissections --------------------------------------------------------------------------------------------------- */
 
-/* The fewest vertices that touch all edges between 0 .. a-1 and a .. b-1. mate(v): its partner or -1. The others are the steps of it:
- * one augmenting path, what alternating paths reach, and the choice. code: 0 when root is on the side where the walk starts. */
+/* The fewest vertices that touch all edges between the rows 0 .. a-1 and the columns a .. b-1; each edge is listed at both ends.
+ * cover has room for b vertices. The others are steps of it. mate[v]: the partner of v or -1. Augment looks for a path from
+ * column start to a row without partner, over rows with flag 1 and the levels maxlevel, maxlevel-1 .. 0, and exchanges the
+ * partners along it; 1: there was one. Decompose makes the cover when mate has as many pairs as possible. ColDFS and RowDFS write
+ * what alternating paths from root reach into classes: 3 for rows and 6 for columns, RowDFS 4 for columns and 1 for rows. code: 0
+ * when root is on the side where such paths begin, rows for ColDFS and columns for RowDFS. */
 void METIS41PARALLELVEXTRAL_MinCover(const int *bxadj, const int *badjncy, int a, int b, int *cover, int *csize);
 int METIS41PARALLELVEXTRAL_MinCover_Augment(const int *bxadj, const int *badjncy, int start, int *mate, int *flag, int *level, int maxlevel);
 void METIS41PARALLELVEXTRAL_MinCover_Decompose(const int *bxadj, const int *badjncy, int a, int b, const int *mate, int *cover, int *csize);
@@ -771,19 +780,49 @@ void dpotf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, 
 
 /* ---- The large factorizations and solves, on arrays of your own --------------------------------------------------------------------
  *
- * A program can keep a factor in its own arrays, write it to a file, and solve elsewhere without a handle. What counts:
+ * A program can keep a factor in its own arrays, write it to a file, and solve elsewhere without a handle. It needs
  *
- *   nsuper, xsuper, xlindx, lindx, xlnz, xunz   the structure, from symfct_vextral_() or rebuilt from vextral_get_factor_csc()
- *   xluperm, lupos, luperm (xuperm, upos)       where entry luperm(i) of a goes: invs_perm_mod_vextral_(), inv_perm_mod_mod_vextral_()
- *   lnz, unz, pivot, jpivot                     the factor: xlnz(n+1)-1 and xunz(n+1)-1 values, n interchanges (pivot of LU: 2 n words)
- *   eps     pivots below it are replaced; npert counts them.   only1x1   1: no pivots of two rows
- *   iscale  > 0: entries are multiplied by scale(lurow(i)) and scale(column), for general matrices scale(n + column) for rows
- *   nschur  trailing equations that are not eliminated.        logdet    of the modulus.     ipar41    > 0: see iparm(41)
- *   nthrd   threads.       error   0; -1 a zero pivot, or a structure that these functions can't use; 5014 no memory
+ *   1. the structure nsuper, xsuper, xlindx, lindx, xlnz, xunz with the order perm, invp: from pmmd_vextral_(), sfinit_vextral_()
+ *      and symfct_vextral_(), or that of a handle, see below;
+ *   2. the map that says where entry luperm(i) of a goes: from invs_perm_mod_vextral_(), map1 is xluperm, map2 lupos and map5
+ *      lurow; for the functions with lu in their name from inv_perm_mod_mod_vextral_(), where map3 is xuperm and map4 upos;
+ *   3. room for the factor: xlnz(n+1)-1 values in lnz, xunz(n+1)-1 in unz, n words in pivot (2 n for lu) and in jpivot. These,
+ *      the structure, only1x1 and nschur are all that solves ask for.
  *
- * All arguments called u or w are not used and may be NULL. Solves replace b, which is in the order of the factor, column after column;
- * step: single steps as with iparm(26), nprhs 1, ipartl 0 and nschur 0 for ordinary solves, itrans 1 for the transposed matrix. Complex
- * values are pairs; float stands for factors in single precision, whose a stays double. */
+ * vextral_get_factor_csc() gives xsuper, perm, invp and columns of L, whose lengths tell the rest. All columns of a supernode are
+ * as long as its first one:
+ *
+ *   for (xlindx[0] = xlnz[0] = xunz[0] = 1, k = 0; k < nsuper; ++k) {
+ *       const int first = xsuper[k] - 1, end = xsuper[k + 1] - 1, height = start[first + 1] - start[first];
+ *       memcpy(lindx + xlindx[k] - 1, row + start[first] - 1, height * sizeof(int));
+ *       xlindx[k + 1] = xlindx[k] + height;
+ *       for (c = first; c < end; ++c) xlnz[c + 1] = xlnz[c] + height, xunz[c + 1] = xunz[c] + height - (end - first);
+ *   }
+ *
+ * Handles have no factor of diagonal matrices, and one that is refused here when a matrix of type 11 or 13 falls into blocks that
+ * do not all depend on each other; an order of your own (iparm(5) = 1) avoids that.
+ *
+ * Factorizations
+ *   eps      pivots up to it are replaced; npert counts them    only1x1  1: no pivots of two rows
+ *   iscale   1: entries are multiplied by scale(column) and scale(row), general matrices by scale(column) and scale(n + row);
+ *            lucol is perm then. 0: scale, lurow and lucol are not used
+ *   nschur   trailing equations that are not eliminated; a supernode must begin with them. entries: how many values they have
+ *   ipar41   1: only what marked entries change is computed anew. The marks follow the columns in ja and are cleared; see
+ *            iparm(41)
+ *   idet     1: logdet gets the logarithm of the determinant's modulus
+ *   nthrd    threads
+ *   error    0; -1 a zero pivot where none is replaced, no number, or arrays that do not fit together; 5014 no memory
+ *
+ * Solves replace b, column after column, by the solutions; both are in the order of the factor, b(k) belonging to equation
+ * perm(k). psol_fwgath_vextral_() and psol_bwscat_vextral_() take vectors there and back, with scaling and matching. Without
+ * memory, or with arrays that do not fit together, b becomes NaN.
+ *   step     0, or single steps as with iparm(26)               itrans   1: the transposed matrix
+ *   ipartl   0, or partial solves as with iparm(31) for the last nprhs equations
+ *
+ * Each call looks at the whole structure first, which costs as much as a part of a solve: pass many columns at once. Functions
+ * with 1 behind slv solve for one. Those with risc or exact in their name do the same as those without. Arguments called u or w,
+ * ia, nnzl, nsub, nnzu and snode are not used and may be NULL. Complex values are pairs; float stands for factors in single
+ * precision, whose a stays double. */
 #define VEXTRAL_CHOLESKY(name, V)                                                                                       \
     void name(const int *ia, const int *ja, const double *a, const int *nsuper, const int *nthrd, const int *n,       \
               const int64_t *nnzl, const int64_t *nsub, const int64_t *xlindx, const int *lindx,                      \
@@ -800,7 +839,7 @@ void dpotf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, 
               const int *xluperm, const int64_t *lupos, const int *luperm, int *u12, int *u13, int *u14, int *u15,    \
               const int *nschur, int *entries, int *u16, int *u17)
 #define VEXTRAL_LDL(name, V)                                                                                            \
-    void name(const int *ia, const int *ja, const double *a, const int *nsuper, const int *nthrd, const int *n,       \
+    void name(const int *ia, int *ja, const double *a, const int *nsuper, const int *nthrd, const int *n,             \
               const int64_t *nnzl, const int64_t *nsub, const int64_t *xlindx, const int *lindx,                      \
               const int64_t *xlnz, V *lnz, int *pivot, int *w1, int *w2, void *w3, const int *w4, int *w5,            \
               const int *w6, int *w7, const int *snode, const int *xsuper, int *w8, int *error, int *npert,           \
@@ -828,7 +867,7 @@ void dpotf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, 
               const int *xluperm, const int64_t *lupos, const double *scale, const int *luperm, const int *lurow,     \
               const int *lucol, int *u12, const int *iscale, int *u13, const int *nschur)
 #define VEXTRAL_LU(name, V)                                                                                             \
-    void name(const int *ia, const int *ja, const double *a, const int *nsuper, const int *nthrd, const int *n,       \
+    void name(const int *ia, int *ja, const double *a, const int *nsuper, const int *nthrd, const int *n,             \
               const int64_t *nnzl, const int64_t *nsub, const int64_t *nnzu, const int64_t *xlindx,                   \
               const int *lindx, const int64_t *xlnz, V *lnz, const int64_t *xunz, V *unz, int *pivot, int *jpivot,    \
               int *w1, int *w2, void *w3, const int *w4, int *w5, const int *w6, int *w7, const int *snode,           \
@@ -837,7 +876,7 @@ void dpotf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, 
               const int *lurow, int *u1, int *u2, const int *iscale, int *u3, int *u4, int *u5, const int *nschur,    \
               int *entries, int *u6, const int *ipar41)
 #define VEXTRAL_LU_TEAM(name, V)                                                                                        \
-    void name(const int *ia, const int *ja, const double *a, const int *nsuper, const int *nthrd, const int *n,       \
+    void name(const int *ia, int *ja, const double *a, const int *nsuper, const int *nthrd, const int *n,             \
               const int64_t *nnzl, const int64_t *nsub, const int64_t *nnzu, const int64_t *xlindx,                   \
               const int *lindx, const int64_t *xlnz, V *lnz, const int64_t *xunz, V *unz, int *pivot, int *jpivot,    \
               int *w1, int *w2, void *w3, const int *w4, int *w5, const int *w6, int *w7, const int *snode,           \
@@ -847,7 +886,7 @@ void dpotf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, 
               const int *lurow, int *u12, int *u13, const int *iscale, int *u14, int *u15, const int *nschur,         \
               int *entries, int *u16, const int *ipar41)
 #define VEXTRAL_LU_EXACT(name, V)                                                                                       \
-    void name(const int *ia, const int *ja, const double *a, const int *nsuper, const int *nthrd, const int *n,       \
+    void name(const int *ia, int *ja, const double *a, const int *nsuper, const int *nthrd, const int *n,             \
               const int64_t *nnzl, const int64_t *nsub, const int64_t *nnzu, const int64_t *xlindx,                   \
               const int *lindx, const int64_t *xlnz, V *lnz, const int64_t *xunz, V *unz, int *pivot, int *jpivot,    \
               int *w1, int *w2, void *w3, const int *w4, int *w5, const int *w6, int *w7, const int *snode,           \

@@ -74,6 +74,30 @@ TEST(FactorArrays, SolveLikeAHandle)
         }
 }
 
+TEST(FactorArrays, TakeInMarkedEntriesAlone)
+{
+    for (const Kind& kind : kinds) {
+        if (!kind.is_ldl() && !kind.is_lu()) continue;
+        SCOPED_TRACE(kind.name);
+        Problem p = matrix(kind);
+        Arrays arrays(kind, p, Handle(kind, p));
+        ASSERT_EQ(arrays.factorize(kind.factorize[0]), 0);
+        const int entries = p.entries();
+        p.ja.resize(2 * entries);
+        for (const int e : {0, entries / 2}) {
+            p.a[e * p.parts()] *= 1.5;
+            p.ja[entries + e] = 1;
+        }
+        arrays.only_marked = 1;
+        ASSERT_EQ(arrays.factorize(kind.factorize[0]), 0);
+        EXPECT_EQ(std::count(p.ja.begin() + entries, p.ja.end(), 0), entries) << "marks are cleared";
+        const Values b = right_sides(p);
+        Values x = b;
+        arrays.solve(x, columns);
+        EXPECT_LT(residual(p, x, b), kind.single ? 1e-5 : 1e-12);
+    }
+}
+
 TEST(FactorArrays, HoldTheSchurComplementOfAHandle)
 {
     constexpr int trailing = 20;

@@ -197,7 +197,7 @@ Names Arrays::names()
             {"luperm", luperm_.data()}, {"lurow", lurow_.data()}, {"lucol", perm_.data()}, {"perm", perm_.data()}, {"matching", matching_.data()},
             {"iscale", &scaled}, {"scale", scale_.data()}, {"nthrd", &threads}, {"eps", &eps}, {"only1x1", &only1x1}, {"idet", &one},
             {"nschur", &nschur}, {"error", &error}, {"logdet", &logdet}, {"entries", &entries}, {"npert", &replaced}, {"npos", &positive},
-            {"nneg", &negative}, {"step", &step_}, {"nrhs", &nrhs_}, {"itrans", &transposed}, {"imatch", &one}, {"ipar41", &none},
+            {"nneg", &negative}, {"step", &step_}, {"nrhs", &nrhs_}, {"itrans", &transposed}, {"imatch", &one}, {"ipar41", &only_marked},
             {"nprhs", &none}, {"ipartl", &none}, {"widen", &none}};
 }
 

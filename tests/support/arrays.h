@@ -59,7 +59,8 @@ public:
 
     bool has_pairs() const;
 
-    int threads = 1, scaled = 0, only1x1 = 0, transposed = 0, nschur = 0, entries = 0, replaced = 0, positive = 0, negative = 0, error = 0;
+    int threads = 1, scaled = 0, only1x1 = 0, transposed = 0, nschur = 0, only_marked = 0;
+    int error = 0, entries = 0, replaced = 0, positive = 0, negative = 0;
     double logdet = 0, eps = 1e-13;
     std::vector<int> xsuper, lindx;
     std::vector<std::int64_t> xlindx, xlnz, xunz;
