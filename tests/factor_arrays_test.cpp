@@ -183,6 +183,8 @@ TEST(FactorArrays, AreRefusedWhenTheyDescribeNoFactor)
         {"an empty supernode", [](Arrays& f) { f.xsuper[2] = f.xsuper[1]; }},
         {"columns that overlap", [](Arrays& f) { f.xlnz[f.xsuper[4] - 1] -= 1; }},
         {"trailing equations inside a supernode", [](Arrays& f) { f.nschur = 1; }},
+        {"interchanges that leave their supernode", [](Arrays& f) { f.pivot[0] = 1000; }},
+        {"half a pivot of two rows", [](Arrays& f) { f.pivot[0] = -1; }},
     };
     for (const Kind& kind : kinds) {
         Problem p = matrix(kind);
@@ -192,8 +194,13 @@ TEST(FactorArrays, AreRefusedWhenTheyDescribeNoFactor)
             SCOPED_TRACE(testing::Message() << kind.name << ", " << fault);
             Arrays arrays(kind, p, handle);
             ASSERT_EQ(arrays.factorize(kind.factorize[0]), 0);
+            const Ints recorded = arrays.pivot;
             make(arrays);
-            EXPECT_EQ(arrays.factorize(kind.factorize[0]), -1);
+            const bool only_pivots = arrays.pivot != recorded;
+            if (only_pivots && !kind.is_ldl() && !kind.is_lu()) continue;
+            if (!only_pivots) {
+                EXPECT_EQ(arrays.factorize(kind.factorize[0]), -1);
+            }
             Values x = b;
             arrays.solve(x, columns);
             EXPECT_TRUE(std::ranges::all_of(x, [](double v) { return std::isnan(v); })) << "this could be taken for a solution";

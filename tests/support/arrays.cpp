@@ -129,6 +129,7 @@ void Arrays::read_structure(const Handle& handle)
     perm_.resize(n_), invp_.resize(n_), matching_.resize(n_), xsuper.resize(n_ + 1);
     vextral_get_factor_csc(handle.pt.data(), l.data(), start.data(), row.data(), d.data(), d_start.data(), d_column.data(), perm_.data(),
                            invp_.data(), xsuper.data(), &nsuper_, 1);
+    if (nsuper_ == 0) throw std::runtime_error("diagonal matrices have no factor");
     vextral_perm(handle.pt.data(), nullptr, nullptr, order.data(), matching_.data());
     for (int& r : matching_) ++r;
     xlindx = {1};
@@ -183,7 +184,7 @@ void Arrays::map_entries()
     const std::size_t value = kind_.single ? sizeof(float) : p_.parts() * sizeof(double);
     lnz_.resize((xlnz[n_] - 1) * value);
     unz_.resize((xunz[n_] - 1) * value);
-    pivot_.resize(2 * n_), jpivot_.resize(n_);
+    pivot.resize(2 * n_), jpivot_.resize(n_);
     for (int k = 0; k < 2 * n_; ++k) scale_.push_back(0.6 + k % 7 * 0.2);
 }
 
@@ -192,7 +193,7 @@ Names Arrays::names()
     static int none = 0, one = 1;
     return {{"ia", p_.ia.data()}, {"ja", p_.ja.data()}, {"a", p_.a.data()}, {"n", &n_}, {"ktype", &p_.type},
             {"nsuper", &nsuper_}, {"xsuper", xsuper.data()}, {"xlindx", xlindx.data()}, {"lindx", lindx.data()}, {"xlnz", xlnz.data()},
-            {"xunz", xunz.data()}, {"lnz", lnz_.data()}, {"unz", unz_.data()}, {"pivot", pivot_.data()}, {"jpivot", jpivot_.data()},
+            {"xunz", xunz.data()}, {"lnz", lnz_.data()}, {"unz", unz_.data()}, {"pivot", pivot.data()}, {"jpivot", jpivot_.data()},
             {"xluperm", xluperm_.data()}, {"xuperm", xuperm_.data()}, {"lupos", lupos_.data()}, {"upos", upos_.data()},
             {"luperm", luperm_.data()}, {"lurow", lurow_.data()}, {"lucol", perm_.data()}, {"perm", perm_.data()}, {"matching", matching_.data()},
             {"iscale", &scaled}, {"scale", scale_.data()}, {"nthrd", &threads}, {"eps", &eps}, {"only1x1", &only1x1}, {"idet", &one},
@@ -255,7 +256,7 @@ int Arrays::invert(int mode)
 template <class Self, class Visit> void Arrays::each_array(Self& self, Visit&& visit)
 {
     visit(self.xsuper), visit(self.xlindx), visit(self.lindx), visit(self.xlnz), visit(self.xunz);
-    visit(self.lnz_), visit(self.unz_), visit(self.pivot_), visit(self.jpivot_);
+    visit(self.lnz_), visit(self.unz_), visit(self.pivot), visit(self.jpivot_);
 }
 
 void Arrays::write(const char* file) const
@@ -273,7 +274,7 @@ void Arrays::read(const char* file)
 
 bool Arrays::has_pairs() const
 {
-    return std::any_of(pivot_.begin(), pivot_.end(), [](int p) { return p < 0; });
+    return std::any_of(pivot.begin(), pivot.end(), [](int p) { return p < 0; });
 }
 
 } // namespace vx::test

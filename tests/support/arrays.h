@@ -62,7 +62,7 @@ public:
     int threads = 1, scaled = 0, only1x1 = 0, transposed = 0, nschur = 0, only_marked = 0;
     int error = 0, entries = 0, replaced = 0, positive = 0, negative = 0;
     double logdet = 0, eps = 1e-13;
-    std::vector<int> xsuper, lindx;
+    std::vector<int> xsuper, lindx, pivot;
     std::vector<std::int64_t> xlindx, xlnz, xunz;
 
 private:
@@ -75,7 +75,7 @@ private:
     const Kind& kind_;
     Problem& p_;
     int n_, nsuper_ = 0, step_ = 0, nrhs_ = 0;
-    std::vector<int> perm_, invp_, matching_, pivot_, jpivot_, luperm_, lurow_, xluperm_, xuperm_;
+    std::vector<int> perm_, invp_, matching_, jpivot_, luperm_, lurow_, xluperm_, xuperm_;
     std::vector<std::int64_t> lupos_, upos_;
     std::vector<double> scale_;
     std::vector<char> lnz_, unz_;

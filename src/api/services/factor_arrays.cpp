@@ -49,6 +49,19 @@ void check_values(const Analysis& a, bool has_upper)
     }
 }
 
+/// They stay inside their supernodes. A pivot of two rows has the same negative number twice.
+std::vector<int> checked_pivots(const Analysis& a, const int* pivot, bool pairs)
+{
+    for (int s = 0; s < a.supernodes(); ++s)
+        for (int j = a.first(s); j < a.first(s + 1); ++j) {
+            if (pivot[j] >= 1 && pivot[j] <= a.width(s)) continue;
+            if (!pairs || pivot[j] >= 0 || pivot[j] < -a.width(s) || j + 1 == a.first(s + 1) || pivot[j + 1] != pivot[j])
+                refuse("these are no interchanges");
+            ++j;
+        }
+    return {pivot, pivot + a.n};
+}
+
 } // namespace
 
 Analysis FactorArrays::structure(int trailing) const
@@ -113,6 +126,12 @@ void FactorArrays::store(const Factor& factor) const
 {
     std::memcpy(lower, factor.lower.data(), factor.lower.size());
     if (factor.upper.size() > 0) std::memcpy(upper, factor.upper.data(), factor.upper.size());
+}
+
+void load_pivots(const Analysis& structure, const int* row, const int* column, Factor& factor)
+{
+    if (!is_positive(factor.type)) factor.row_pivot = checked_pivots(structure, row, factor.options.pairs);
+    if (is_general(factor.type)) factor.column_pivot = checked_pivots(structure, column, false);
 }
 
 } // namespace vx

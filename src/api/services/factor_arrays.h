@@ -31,4 +31,8 @@ struct FactorArrays {
     void store(const Factor& factor) const;
 };
 
+/// Gives a factor, whose type and options are set, its interchanges of rows and, for general types, of columns. Throws Failure when they are not
+/// what a factorization records.
+void load_pivots(const Analysis& structure, const int* row, const int* column, Factor& factor);
+
 } // namespace vx

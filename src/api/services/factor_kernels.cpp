@@ -127,20 +127,6 @@ std::vector<double> scaled_entries(const Analysis& a, const Arguments& arg, cons
     return scaled;
 }
 
-/// Interchanges stay inside their supernodes.
-void load_pivots(const Analysis& a, const int* row, const int* column, Factor& factor)
-{
-    const auto is_inside = [&](const int* pivot) {
-        for (int j = 0; j < a.n; ++j)
-            if (std::abs(pivot[j]) < 1 || std::abs(pivot[j]) > a.width(a.supernode_of[j])) return false;
-        return true;
-    };
-    if ((!is_positive(factor.type) && !is_inside(row)) || (is_general(factor.type) && !is_inside(column)))
-        throw Failure(ErrorClass::numerical, 0, "interchanges leave their supernode");
-    if (!is_positive(factor.type)) factor.row_pivot.assign(row, row + a.n);
-    if (is_general(factor.type)) factor.column_pivot.assign(column, column + a.n);
-}
-
 void factorize_arrays(MatrixType type, bool single, const FactorList& list, void* const* all)
 {
     const Arguments arg{all};

@@ -46,8 +46,7 @@ void invert(MatrixType type, const FactorArrays& arrays, const Pivots& pivots, c
     auto factor = std::make_shared<Factor>();
     factor->type = type;
     factor->options.pairs = pivots.pairs;
-    factor->row_pivot.assign(pivots.row, pivots.row + n);
-    if (pivots.column) factor->column_pivot.assign(pivots.column, pivots.column + n);
+    load_pivots(a, pivots.row, pivots.column, *factor);
     if (origin.column_scale)
         factor->scaling = std::make_shared<Scaling>(
             Scaling{{origin.row_scale, origin.row_scale + n}, {origin.column_scale, origin.column_scale + n}});
@@ -81,7 +80,7 @@ int invert(MatrixType type, const FactorArrays& arrays, const int* pivot, const 
         const Analysis structure = arrays.structure();
         Factor factor;
         factor.type = type;
-        factor.row_pivot.assign(pivot, pivot + structure.n);
+        load_pivots(structure, pivot, nullptr, factor);
         arrays.load(structure, factor);
         invert(structure, factor, std::max(1, threads));
         if (mode == overwritten) arrays.store(factor);
