@@ -23,7 +23,7 @@ int main(void)
     int type = 2, direct = 0, one = 1, silent = 0, error;
     int phase;
 
-    iparm[2] = 0; /* as many threads as there are processors */
+    iparm[VEXTRAL_THREADS] = 0; /* as many threads as there are processors */
     vextralinit(handle, &type, &direct, iparm, dparm, &error);
 
     phase = 13; /* analyse, factorize and solve */

@@ -33,9 +33,9 @@ int main(void)
     double dparm[64];
     int type = -2, direct = 0, one = 1, silent = 0, error, phase, order = n;
 
-    iparm[2] = 0;
+    iparm[VEXTRAL_THREADS] = 0;
     vextralinit(handle, &type, &direct, iparm, dparm, &error);
-    iparm[49] = 2; /* 2^2 parts and what joins them: memory holds one of these at a time */
+    iparm[VEXTRAL_FILES] = 2; /* 2^2 parts and what joins them: memory holds one of these at a time */
 
     phase = 13;
     vextral(handle, &one, &one, &type, &phase, &order, a, ia, ja, perm, &one, iparm, &silent, b, x, &error, dparm);

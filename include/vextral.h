@@ -24,12 +24,52 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *          -2 real, symmetric                    -4 Hermitian                           6 complex, symmetric
  *   phase  11 analyse, 12 and factorize, 13 and solve; 22 factorize, 23 and solve; 33 solve; -22 entries of the inverse;
  *           0 release the factor of mnum, -1 release everything; -3 version in error
- *   a, ia, ja   compressed rows with columns ascending; the symmetric and Hermitian types give the upper triangle only
- *   b, x        nrhs right-hand sides and solutions, one after the other
+ *   a, ia, ja   compressed rows with columns ascending; the symmetric and Hermitian types give the upper triangle only. Diagonal
+ *               entries may be missing, but each equation needs an entry somewhere
+ *   b, x        nrhs right-hand sides and solutions, one after the other. iparm(6) = 1: solutions replace b, x is not used
+ *   maxfct      how many factors the handle can keep at a time, for matrices of one pattern; the analysis makes room. Mostly 1
+ *   mnum        the one that this call is about, 1 .. maxfct
+ *   perm        n numbers, read or written when iparm(5), (31) or (40) ask for it; else null will do
+ *   msglvl      0 silent; 1 reports on standard output, also why a call was refused
  *   error       0, or what went wrong: -1 arguments, -2 memory, -3 ordering, -4 factorization or solve, -6 matching,
- *               -7 other or, with *msglvl = 0, arguments, -8 factor too large */
+ *               -7 other or, with *msglvl = 0, arguments, -8 factor too large
+ *
+ * Besides pt, phase, iparm, dparm and error, which are always there, a phase needs
+ *   11               mtype, n, ia, ja; a as well when iparm(13) is not 0, since matching looks at the values
+ *   12, 22, -22      mtype, n, a, ia, ja
+ *   13, 23           the same with b and x
+ *   33               mtype, n, b, x. With a, ia and ja solutions are checked and refined, without them taken as they are
+ *   0, -1, -3        nothing else
+ * and null for the rest, where maxfct, mnum and nrhs then are 1 and msglvl is 0.
+ *
+ * Type -2 returns the numbers of positive and negative eigenvalues in iparm(22) and (23). They can't be trusted when the matrix is
+ * nearly singular. Replaced pivots, iparm(14), tell of that: each may have been counted on the wrong side. */
 void vextral(void *pt, const int *maxfct, const int *mnum, const int *mtype, const int *phase, const int *n, double *a, int *ia,
              int *ja, int *perm, const int *nrhs, int *iparm, const int *msglvl, double *b, double *x, int *error, double *dparm);
+
+/* The entries of iparm and dparm by name, as C counts them: iparm[VEXTRAL_MATCHING] is iparm(13) in the documentation.
+ * docs/parameters.md tells what each does, docs/guide.md which ones a problem needs. */
+enum {
+    VEXTRAL_OWN_VALUES = 0, VEXTRAL_ORDERING = 1, VEXTRAL_THREADS = 2, VEXTRAL_OLD_FACTOR = 3, VEXTRAL_CALLER_ORDER = 4,
+    VEXTRAL_SOLUTION_IN_B = 5, VEXTRAL_REFINEMENT_STEPS = 6, VEXTRAL_REFINEMENT = 7, VEXTRAL_KEEP_ESTIMATE = 8,
+    VEXTRAL_PERTURBATION = 9, VEXTRAL_SCALING = 10, VEXTRAL_TRANSPOSED = 11, VEXTRAL_MATCHING = 12, VEXTRAL_PERTURBED = 13,
+    VEXTRAL_PEAK_MEMORY = 14, VEXTRAL_KEPT_MEMORY = 15, VEXTRAL_FACTOR_MEMORY = 16, VEXTRAL_FACTOR_SIZE = 17,
+    VEXTRAL_GFLOP = 18, VEXTRAL_ITERATION = 19, VEXTRAL_PIVOTING = 20, VEXTRAL_POSITIVE = 21, VEXTRAL_NEGATIVE = 22,
+    VEXTRAL_PARALLEL_FACTORIZATION = 23, VEXTRAL_PARALLEL_SOLVE = 24, VEXTRAL_SOLVE_STEP = 25, VEXTRAL_PARALLEL_ORDERING = 27,
+    VEXTRAL_SINGLE_PRECISION = 28, VEXTRAL_SUPERNODE_WIDTH = 29, VEXTRAL_PARTIAL_SOLVE = 30, VEXTRAL_ITERATIVE_SOLVER = 31,
+    VEXTRAL_DETERMINANT = 32, VEXTRAL_EXACT = 33, VEXTRAL_KEEP_FACTOR = 35, VEXTRAL_BOTH_TRIANGLES = 36, VEXTRAL_SCHUR = 37,
+    VEXTRAL_SCHUR_SIZE = 38, VEXTRAL_PIVOT_ORDER = 39, VEXTRAL_MARKED_CHANGES = 40, VEXTRAL_METHOD = 41,
+    VEXTRAL_EXPECTED_NEGATIVE = 47, VEXTRAL_FILES = 49, VEXTRAL_IN_PARTS = 50, VEXTRAL_PARTS = 51, VEXTRAL_BLOCK = 52,
+    VEXTRAL_DENSE_TAIL = 53, VEXTRAL_METIS = 54, VEXTRAL_METIS_MATCHING = 55, VEXTRAL_METIS_PARTITION = 56,
+    VEXTRAL_METIS_REFINEMENT = 57, VEXTRAL_METIS_MESSAGES = 58, VEXTRAL_METIS_COMPRESSION = 59, VEXTRAL_METIS_DENSE = 60,
+    VEXTRAL_METIS_SEPARATORS = 61
+};
+enum {
+    VEXTRAL_REAL_ITERATIONS = 0, VEXTRAL_REAL_TOLERANCE = 1, VEXTRAL_REAL_COARSEST_SIZE = 2, VEXTRAL_REAL_LEVELS = 3,
+    VEXTRAL_REAL_DROP_TOLERANCE = 4, VEXTRAL_REAL_SCHUR_DROP_TOLERANCE = 5, VEXTRAL_REAL_FILL = 6,
+    VEXTRAL_REAL_INVERSE_BOUND = 7, VEXTRAL_REAL_STAGNATION = 8, VEXTRAL_REAL_DETERMINANT_PHASE = 31,
+    VEXTRAL_REAL_LOG_DETERMINANT = 32, VEXTRAL_REAL_RESIDUAL = 33, VEXTRAL_REAL_STEPS = 34
+};
 
 /* Looks for what the solver does not forgive. Nothing is changed; a fault is described by a line on standard error.
  * vextral_chkmatrix_z is the same for complex matrices.

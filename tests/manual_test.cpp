@@ -60,11 +60,11 @@ std::string manual()
            "where there are any. What the analysis or the factorization read holds until the next one, whatever later calls pass.\n\n"
            "| iparm | read by | meaning | default | automatic |\n|---|---|---|---|---|\n";
     for (const auto& p : integer_parameters())
-        out << "| " << int(p.name) << " | " << name_of(p.reader) << " | " << p.text << describe(p.allowed) << " | "
+        out << "| " << int(p.name) + 1 << " | " << name_of(p.reader) << " | " << p.text << describe(p.allowed) << " | "
             << (p.initial.given ? describe(p.initial) : p.name == Parameter::threads ? "kept" : "0") << " | " << describe(p.automatic) << " |\n";
     out << "\n| dparm | read by | meaning | default with the iterative solver |\n|---|---|---|---|\n";
     for (const auto& p : real_parameters())
-        out << "| " << int(p.name) << " | " << name_of(p.reader) << " | " << p.text << " | " << p.initial << " |\n";
+        out << "| " << int(p.name) + 1 << " | " << name_of(p.reader) << " | " << p.text << " | " << p.initial << " |\n";
     return out.str();
 }
 

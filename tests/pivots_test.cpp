@@ -57,6 +57,55 @@ TEST(Pivots, PairsWithoutANumberAreAnError)
     EXPECT_EQ(solver.call(13, p, b, x), -4);
 }
 
+/// Optimisers factorize dozens of matrices with one pattern, whose entries drift apart by many orders.
+TEST(Pivots, ScalingFollowsTheValues)
+{
+    for (const int type : {-2, 6}) {
+        SCOPED_TRACE(type);
+        Problem p = random_grid(type, 8, 8, 8, 0.5);
+        Solver solver(type);
+        solver.iparm(11) = solver.iparm(13) = solver.iparm(21) = 1;
+        ASSERT_EQ(solver.call(12, p), 0);
+        const std::vector<double> unit = random_vector(p.n);
+        for (int i = 0; i < p.n; ++i)
+            for (int k = (p.ia[i] - 1) * p.parts(); k < (p.ia[i + 1] - 1) * p.parts(); ++k)
+                p.a[k] *= std::pow(10, -6 * std::abs(unit[i]) - 6 * std::abs(unit[p.ja[k / p.parts()] - 1]));
+        const std::vector<double> wanted = random_vector(std::size_t(p.n) * p.parts());
+        std::vector<double> b = p.times(wanted), x;
+        ASSERT_EQ(solver.call(22, p), 0);
+        EXPECT_EQ(solver.iparm(14), 0);
+        EXPECT_EQ(solver.call(33, p, b, x), 0);
+        EXPECT_LT(backward_error(p, x, b), 1e-11);
+    }
+}
+
+/// Equations without a diagonal entry may outnumber the entries of the upper triangle.
+TEST(Pivots, NeedNoDiagonalEntries)
+{
+    for (const int type : {-2, -4, 6, 11}) {
+        SCOPED_TRACE(type);
+        std::vector<Entry> entries{{0, 2, 4}, {1, 3, 5}, {2, 0, 4}, {3, 1, 5}};
+        Problem p = from_entries(type, 4, entries), empty = from_entries(type, 5, entries);
+        Solver solver(type);
+        std::vector<double> b = p.times(std::vector<double>(4 * p.parts(), 1)), x;
+        EXPECT_EQ(solver.call(13, p, b, x), 0);
+        expect_near(x, std::vector<double>(4 * p.parts(), 1), 1e-14);
+        EXPECT_EQ(Solver(type).call(12, empty), -7);
+    }
+}
+
+TEST(Pivots, OfFailedFactorizationsAreNotCounted)
+{
+    Problem p = from_entries(-2, 3, {{0, 0, 2}, {0, 1, 1}, {1, 1, 0}, {1, 2, 0}, {2, 2, 0}});
+    Solver solver(-2);
+    ASSERT_EQ(solver.call(12, p), 0);
+    EXPECT_EQ(solver.iparm(14), 1);
+    EXPECT_EQ(solver.iparm(22) + solver.iparm(23), 3);
+    p.a[0] = std::nan("");
+    EXPECT_EQ(solver.call(22, p), -4);
+    for (const int count : {14, 22, 23}) EXPECT_EQ(solver.iparm(count), 0);
+}
+
 TEST(MatchingServices, MatchSquareMatrices)
 {
     const std::vector<int> ia{0, 2, 4}, ja{0, 1, 0, 1};

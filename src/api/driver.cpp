@@ -140,6 +140,7 @@ void Call::factorize()
     factor_ = nullptr;
     if (!slot.factor || slot.factor.use_count() > 1) slot.factor = std::make_shared<Factor>();
     out_.refinement_steps = out_.iteration = 0;
+    out_.perturbed = out_.positive = out_.negative = 0;        // a failure leaves no earlier counts
     out_.residual = 0;
 
     const bool returns_order = r_.iparm(Parameter::pivot_order) > 0 && r_.perm;
@@ -208,7 +209,11 @@ std::shared_ptr<const Scaling> Call::scaling() const
 {
     const Analysis& analysis = *handle_->analysis;
     const bool anew = r_.phase / 10 == 2 && (r_.iparm(Parameter::pivoting) == 2 || r_.iparm(Parameter::pivoting) == 3);
-    if (!anew) return analysis.scaling;
+    if (!anew) {
+        const bool updates = r_.iparm(Parameter::marked_changes) > 0 && slot_->factor->holds == Factor::Holds::factor;
+        if (updates) return slot_->factor->scaling;         // what is kept of the factor has it
+        return r_.analyses() ? analysis.scaling : adapt(analysis.scaling, r_.matrix(), analysis.plan);
+    }
     if (r_.type != 11 && r_.type != -2) {
         print_line("System error in VEXTRAL ");
         throw Failure(ErrorClass::matching, 0);

@@ -1,7 +1,9 @@
 #include "api/input_check.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <string>
+#include <vector>
 
 #include "api/iteration.h"
 #include "api/options.h"
@@ -27,6 +29,22 @@ bool same_structure(int type, MatrixType stored) { return type == int(stored) ||
 
 /// Whether the analysis looks at the values.
 bool matches(const Request& r) { return has_matching(MatrixType(r.type)) && r.iparm(Parameter::matching) > 0; }
+
+/// Whether an equation has no entry in either triangle. The arrays may hold anything.
+bool has_empty_equation(const Matrix& matrix)
+{
+    const Rows& rows = matrix.rows;
+    const int entries = rows.entries();
+    if (entries >= rows.n) return false;
+    if (!is_symmetric(matrix.type)) return true;
+    std::vector<char> seen(rows.n);
+    for (int i = 0; i < rows.n; ++i)
+        for (int k = std::max(rows.first(i), 0); k < std::min(rows.end(i), entries); ++k) {
+            const int j = rows.column(k);
+            if (j >= 0 && j < rows.n) seen[i] = seen[j] = 1;
+        }
+    return std::ranges::count(seen, 0) > 0;
+}
 
 void check_parameters(const Request& r)
 {
@@ -91,7 +109,7 @@ void check_input(const Request& r, const Handle* handle)
         check_array(r.ia, "ia");
         check_array(r.ja, "ja");
         const int entries = r.matrix().rows.entries(), before = stored ? stored->entries : 0;
-        refuse_if(entries < r.n || (stored && entries != before), 8,
+        refuse_if(stored ? entries != before : has_empty_equation(r.matrix()), 8,
                   "[VEXTRAL] *** Input check: ia(neqns+1)_new %d _old %d are incompatible", entries, before);
         refuse_if(stored && !stored->pattern.matches(r.matrix().rows), 17, changed_pattern, 0);
     }

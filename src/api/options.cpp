@@ -26,7 +26,9 @@ constexpr IntegerRow integers[] = {
     {P::refinement_steps, nobody, 0, 0, "returns the steps of iterative refinement"},
     {P::refinement, every_call, 0, 0, "most steps of iterative refinement. 0: two when pivots were replaced or the solution is not accurate, else none. -99: none"},
     {P::keep_estimate, every_call, 0, 0, "negative: iparm(17) is left as the analysis estimated it"},
-    {P::perturbation, factorization, {13, 0, 8, 13, 0, 8, 8, 12, 12}, {13, 0, 8, 13, 0, 8, 8, 13, 13}, "pivots below 10^-x are replaced"},
+    {P::perturbation, factorization, {13, 0, 8, 13, 0, 8, 8, 12, 12}, {13, 0, 8, 13, 0, 8, 8, 13, 13},
+     "pivots up to 10^-x are replaced by ones of that size; 0: only zeros. They are those of the scaled matrix. For types -2, -4 and 6 the "
+     "bound is divided by the root of m, the largest entry beside the diagonal, or multiplied by it when m is below 1"},
     {P::scaling, analysis, {0, 0, 0, 0, 0, 1, 1, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 1, 1},
      "1: rows and columns are scaled as the matching finds best"},
     {P::transposed, every_call, 0, 0, "1: solve with the transposed matrix (types 1, 3, 11, 13)"},
@@ -101,7 +103,8 @@ constexpr RealRow reals[] = {
     {RealParameter::stagnation, iteration, "iterations without progress before it stops", 25},
     {RealParameter::determinant_phase, nobody, "returns the phase of the determinant (types 3, 6, 13)", 0},
     {RealParameter::log_determinant, nobody, "returns the logarithm of its modulus", 0},
-    {RealParameter::residual, nobody, "returns the relative residual before the last step of refinement; 0 without refinement", 0},
+    {RealParameter::residual, nobody,
+     "returns the residual in relation to b before the last step of refinement; 0 without refinement. `vextral_residual` measures x itself", 0},
     {RealParameter::steps, nobody, "returns the steps of the iterative solver", 0},
 };
 

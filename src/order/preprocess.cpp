@@ -80,6 +80,25 @@ Matching match(const Matrix& matrix, const Plan& plan)
     return matching;
 }
 
+/// Brings the largest entry of each row in the leading block of a symmetric matrix closer to 1. Returns whether one was far from it.
+bool equalize(const Matrix& matrix, int leading, std::vector<double>& factor)
+{
+    const Rows& rows = matrix.rows;
+    std::vector<double> largest(leading);
+    for (int i = 0; i < leading; ++i)
+        for (int k = rows.first(i); k < rows.end(i); ++k) {
+            const int j = rows.column(k);
+            if (j >= leading) continue;
+            const double size = magnitude(matrix, k) * factor[i] * factor[j];
+            largest[i] = std::max(largest[i], size);
+            largest[j] = std::max(largest[j], size);
+        }
+    bool far = false;
+    for (int i = 0; i < leading; ++i)
+        if (largest[i] > 2 || (largest[i] < 0.5 && largest[i] > 0)) far = true, factor[i] /= std::sqrt(largest[i]);
+    return far;
+}
+
 /// Factors that could overflow are worse than none.
 std::shared_ptr<const Scaling> scaling_of(Matching matching, const Plan& plan)
 {
@@ -118,6 +137,21 @@ std::shared_ptr<const Scaling> rescale(const Matrix& matrix, const Plan& plan)
 {
     if (plan.matching == Plan::Matching::none || !plan.scaling) return nullptr;
     return allocating(Area::ordering, [&] { return scaling_of(match(matrix, plan), plan); });
+}
+
+std::shared_ptr<const Scaling> adapt(const std::shared_ptr<const Scaling>& scaling, const Matrix& matrix, const Plan& plan)
+{
+    if (!scaling || !is_symmetric(plan.type)) return scaling;
+    return allocating(Area::ordering, [&] {
+        std::vector<double> factor = scaling->row;
+        int passes = 0;
+        while (passes < 3 && equalize(matrix, matrix.rows.n - plan.schur, factor)) ++passes;
+        const auto is_usable = [](double f) { return f > 0x1p-512 && f < 0x1p512; };
+        if (passes == 0 || !std::ranges::all_of(factor, is_usable)) return scaling;
+        double log_product = 0;
+        for (const double f : factor) log_product += 2 * std::log(f);
+        return std::shared_ptr<const Scaling>(new Scaling{factor, factor, log_product});
+    });
 }
 
 } // namespace vx

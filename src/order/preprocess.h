@@ -27,4 +27,8 @@ Preprocessing preprocess(const Matrix& matrix, const Plan& plan);
 /// The scaling for new values under the same plan; null when it has none.
 std::shared_ptr<const Scaling> rescale(const Matrix& matrix, const Plan& plan);
 
+/// The scaling of earlier values, made fit for new ones by a few passes over a symmetric matrix. The same object when it still fits, for
+/// other types and for null.
+std::shared_ptr<const Scaling> adapt(const std::shared_ptr<const Scaling>& scaling, const Matrix& matrix, const Plan& plan);
+
 } // namespace vx
