@@ -198,13 +198,13 @@ public:
     {
     }
 
-    /// Improves one column until it holds or stays as it is. Returns the steps.
+    /// Improves one column until it holds or stays as it is: first all equations together, then small ones as well as large ones. Returns
+    /// the steps.
     int improve(const Standard& standard, const double* b, double* x, Fit& fit)
     {
-        constexpr int most = 20;
         int steps = 0;
-        bool weighted = false;
-        for (bool on = true; on && !standard.holds(fit);) {
+        for (bool on = true, weighted = false; on && !standard.holds(fit); weighted = true) {
+            const bool acceptable = !standard.is_useless(fit);      // only small equations are off, which is worth less time
             Best best(standard, length_, 1);
             best.keep(x, &fit);
             product_.residual(1, x, b, r_.data(), &fit, weights_.data());
@@ -214,10 +214,9 @@ public:
                 product_.multiply(1, in, out);
                 weigh(out);
             };
-            steps += correct_by_gmres(complex_, n_, multiply, solve_, most, standard.missing(fit), r_.data(), x);
+            steps += correct_by_gmres(complex_, n_, multiply, solve_, acceptable ? 10 : 20, standard.missing(fit), r_.data(), x);
             product_.compare(1, x, b, &fit);
             on = best.is_surpassed(&fit) || !weighted;
-            weighted = true;                // first all equations together, then small ones as well as large ones
             best.restore(x, &fit);
         }
         return steps;
