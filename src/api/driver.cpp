@@ -164,7 +164,7 @@ void Call::factorize()
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot,
                       "the matrix is singular: rounding errors are all that is left of a pivot");
     }
-    if (Summary& summary = slot.factor->summary; r_.type == -2 && summary.perturbed == 0)
+    if (Summary& summary = slot.factor->summary; r_.type == -2 && !slot.factor->options.pairs && summary.perturbed == 0)
         summary.perturbed = count_lost_pivots(r_.matrix(), analysis, *slot.factor);
     slot.seconds = times_.factorization = wall_seconds() - prepared;
     slot.steps = 4;
