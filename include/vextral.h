@@ -43,8 +43,8 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *   0, -1, -3        nothing else
  * and null for the rest, where maxfct, mnum and nrhs then are 1 and msglvl is 0.
  *
- * Type -2 returns the numbers of positive and negative eigenvalues in iparm(22) and (23). They can't be trusted when the matrix is
- * nearly singular. Replaced pivots, iparm(14), tell of that: each may have been counted on the wrong side. */
+ * Type -2 returns the numbers of positive and negative eigenvalues in iparm(22) and (23). Don't trust them when iparm(14) is not 0:
+ * so many pivots were next to zero and may have been counted on the wrong side. */
 void vextral(void *pt, const int *maxfct, const int *mnum, const int *mtype, const int *phase, const int *n, double *a, int *ia,
              int *ja, int *perm, const int *nrhs, int *iparm, const int *msglvl, double *b, double *x, int *error, double *dparm);
 

@@ -2,7 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <string>
 
 #include "support/near.h"
 #include "support/read_only.h"
@@ -391,6 +398,39 @@ TEST(Driver, ManyCopiesAtOnce)
         ASSERT_EQ(copy.call(23, p, b, x), 0);
         EXPECT_LT(residual(p, x, b), 1e-14);
     }
+}
+
+/// A line of /proc/self/status, in KB.
+long memory(const char* key)
+{
+    std::ifstream file("/proc/self/status");
+    for (std::string line; std::getline(file, line);)
+        if (line.rfind(key, 0) == 0) return std::atol(line.c_str() + std::strlen(key));
+    return -1;
+}
+
+TEST(Driver, AnalysesTellWhatMemoryTheyTook)
+{
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "sanitizers take their own";
+#endif
+    Problem cube = grid(2, 40, 40, 40, 7), band = grid(2, 200000, 1, 1, 4);
+    for (Problem* p : {&cube, &band})
+        for (const int ordering : {1, 2}) {
+            const pid_t child = fork();                 // its heap is still small
+            if (child == 0) {
+                Solver s(2);
+                s.iparm(2) = ordering;
+                std::ofstream("/proc/self/clear_refs") << 5;
+                const long before = memory("VmRSS:");
+                if (s.call(11, *p) != 0) _exit(1);
+                const double taken = memory("VmHWM:") - before, told = s.iparm(15), library = 10000;
+                _exit(told < 1.3 * taken && 1.3 * told + library > taken ? 0 : 2);
+            }
+            int status = -1;
+            waitpid(child, &status, 0);
+            EXPECT_EQ(status, 0) << "n " << p->n << ", ordering " << ordering;
+        }
 }
 
 /// Iterative libraries release with hardly any arguments.

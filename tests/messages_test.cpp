@@ -153,6 +153,8 @@ TEST(Messages, TheSummaryTellsWhatWasDone)
           "             number of perturbed pivots                      1\n",
           "             number of nodes in solve                        2\n"})
         EXPECT_NE(summary.find(line), std::string::npos) << line << summary;
+    for (const char* step : {"fulladj", "reorder", "symbfct", "parlist", "A to LU", "numfct ", "solve  ", "malloc ", "total  "})
+        EXPECT_NE(summary.find("      Time " + std::string(step) + ": "), std::string::npos) << step;
     double total = 0, sum = 0, seconds;
     std::istringstream lines(summary);
     for (std::string line; std::getline(lines, line);)

@@ -94,6 +94,24 @@ TEST(Pivots, NeedNoDiagonalEntries)
     }
 }
 
+/// The first pivot is tiny. What is left of the last one, 2·(1 - between), drowns in the rounding errors that this causes.
+TEST(Pivots, DrownedInRoundingErrorsCountAsReplaced)
+{
+    const struct { double between; int counted; } cases[] = {{0, 0}, {0.9, 0}, {1 - 5e-7, 1}};
+    for (const auto& c : cases)
+        for (const int width : {1, 0}) {
+            SCOPED_TRACE(testing::Message() << c.between << " between both, columns of a supernode: " << width);
+            Problem p = from_entries(-2, 3, {{0, 0, 1e-9}, {0, 1, 1}, {0, 2, 1}, {1, 1, 1}, {1, 2, c.between}, {2, 2, 1}});
+            Solver solver(-2);
+            solver.iparm(21) = solver.iparm(5) = 1;
+            solver.iparm(10) = 12;
+            solver.iparm(30) = width;
+            solver.perm = {1, 2, 3};
+            ASSERT_EQ(solver.call(12, p), 0);
+            EXPECT_EQ(solver.iparm(14), width == 1 ? c.counted : 0) << "larger supernodes have better pivots";
+        }
+}
+
 TEST(Pivots, OfFailedFactorizationsAreNotCounted)
 {
     Problem p = from_entries(-2, 3, {{0, 0, 2}, {0, 1, 1}, {1, 1, 0}, {1, 2, 0}, {2, 2, 0}});

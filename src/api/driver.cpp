@@ -149,10 +149,13 @@ void Call::factorize()
     const double start = wall_seconds();
     FactorOptions options = factor_options(r_);
     if (analysis.plan.files > 0) options.single_precision = false;
+    const auto scaling = this->scaling();
+    const double prepared = wall_seconds();
+    times_.preparation = prepared - start;
     vx::factorize({.analysis = analysis,
                    .matrix = r_.matrix(),
                    .options = options,
-                   .scaling = scaling(),
+                   .scaling = scaling,
                    .marks = r_.iparm(Parameter::marked_changes) > 0 ? r_.ja + analysis.entries : nullptr,
                    .threads = r_.iparm(Parameter::threads)},
                   *slot.factor);
@@ -161,9 +164,9 @@ void Call::factorize()
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot,
                       "the matrix is singular: rounding errors are all that is left of a pivot");
     }
-    if (Summary& summary = slot.factor->summary; r_.type == -2 && summary.perturbed == 0)
+    if (Summary& summary = slot.factor->summary; r_.type == -2 && !slot.factor->options.pairs && summary.perturbed == 0)
         summary.perturbed = count_lost_pivots(r_.matrix(), analysis, *slot.factor);
-    slot.seconds = times_.factorization = wall_seconds() - start;
+    slot.seconds = times_.factorization = wall_seconds() - prepared;
     slot.steps = 4;
     return_size();
     if (returns_order && r_.iparm(Parameter::pivot_order) == 1 && r_.type == -2) interchange(analysis, *slot.factor, r_.perm);

@@ -48,7 +48,8 @@ void print_times(const Request& request, const Analysis& analysis, const Times& 
     const struct { const char* name; double seconds; } steps[] = {
         {"fulladj", own(analysis.seconds.adjacency)}, {"reorder", own(analysis.seconds.ordering)},
         {"symbfct", own(analysis.seconds.symbolic)},  {"parlist", own(analysis.seconds.structure)},
-        {"numfct ", times.factorization},             {"solve  ", times.solve},
+        {"A to LU", times.preparation},               {"numfct ", times.factorization},
+        {"solve  ", times.solve},
     };
     line("Times:");
     line("======");
@@ -62,7 +63,9 @@ void print_times(const Request& request, const Analysis& analysis, const Times& 
         line("      cgs    : %f s cgx iterations %d", times.iteration, request.iparm(Parameter::iteration));
         sum += times.iteration;
     }
-    line("      Time total  : %f s total - sum: %f s\n", times.total, std::max(times.total - sum, 0.0));
+    const double between = std::max(times.total - sum, 0.0);        // mostly memory that steps take and release
+    line("      Time malloc : %f s", between);
+    line("      Time total  : %f s total - sum: %f s\n", times.total, std::max(times.total - sum - between, 0.0));
 }
 
 void print_method(const Request& request, const Plan& plan, const Factor* factor)

@@ -7,7 +7,7 @@ namespace vx {
 
 /// What the steps of one call took, in seconds; negative: the step did not run. The analysis knows its own times.
 struct Times {
-    double factorization = -1, solve = -1, iteration = -1, total = 0;
+    double preparation = -1, factorization = -1, solve = -1, iteration = -1, total = 0;      // preparation: of the values for the factor
 };
 
 /// Prints what a call did, how long it took and what the handle holds.

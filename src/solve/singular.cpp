@@ -34,20 +34,22 @@ Sizes sizes_from_diagonal(const Matrix& matrix)
 void improve(Sizes& sizes, const Matrix& matrix, int passes)
 {
     const Rows& rows = matrix.rows;
-    std::vector<double> row(rows.n), column(rows.n);
+    const bool triangle = is_symmetric(matrix.type);
+    std::vector<double> row(rows.n), own_column(triangle ? 0 : rows.n);
+    std::vector<double>& column = triangle ? row : own_column;
     for (; passes > 0; --passes) {
         std::ranges::fill(row, 0);
         std::ranges::fill(column, 0);
-        for (int i = 0; i < rows.n; ++i)
+        for (int i = 0; i < rows.n; ++i) {
+            double largest = row[i];
             for (int k = rows.first(i); k < rows.end(i); ++k) {
                 const int j = rows.column(k);
                 const double size = magnitude(matrix, k) / (sizes.row[i] * sizes.column[j]);
-                row[i] = std::max(row[i], size);
-                column[j] = std::max(column[j], size);
-                if (!is_symmetric(matrix.type)) continue;
-                row[j] = std::max(row[j], size);
-                column[i] = std::max(column[i], size);
+                if (size > largest) largest = size;
+                if (size > column[j]) column[j] = size;
             }
+            row[i] = std::max(row[i], largest);
+        }
         for (int i = 0; i < rows.n; ++i) {
             if (row[i] > 0) sizes.row[i] *= std::sqrt(row[i]);
             if (column[i] > 0) sizes.column[i] *= std::sqrt(column[i]);
@@ -122,34 +124,41 @@ void interchange(const Analysis& a, const Factor& factor, int* perm)
 
 int count_lost_pivots(const Matrix& matrix, const Analysis& a, const Factor& factor)
 {
-    constexpr double uneven = 1e6, noise = 1e-13;
+    constexpr double uneven = 1e10, noise = 1e-13;
     struct Pivot { int position; double value; };
     std::vector<Pivot> pivots;
-    double largest = 0;
-    with_value_type(factor, [&]<class T>(T) {
-        for (int s = 0; s < a.supernodes(); ++s) {
-            if (a.is_schur(s)) continue;
-            const Block<const T> d = factor.pivots<T>(a, s);
-            for_each_pivot(factor.row_pivot.data() + a.first(s), d.cols, [&](int k) {
-                const double value = std::real(d(k, k));
-                largest = std::max(largest, std::abs(value));
-                pivots.push_back({a.first(s) + k, value});
-            }, [](int) {});
-        }
+    const auto for_each = [&](auto&& see) {
+        with_value_type(factor, [&]<class T>(T) {
+            for (int s = 0; s < a.supernodes(); ++s) {
+                if (a.is_schur(s)) continue;
+                const Block<const T> d = factor.pivots<T>(a, s);
+                for_each_pivot(factor.row_pivot.data() + a.first(s), d.cols, [&](int k) { see(a.first(s) + k, double(std::real(d(k, k)))); }, [](int) {});
+            }
+        });
+    };
+    double largest = 0, least = std::numeric_limits<double>::infinity();
+    for_each([&](int, double value) {
+        largest = std::max(largest, std::abs(value));
+        least = std::min(least, std::abs(value));
     });
-    std::erase_if(pivots, [=](const Pivot& pivot) { return uneven * std::abs(pivot.value) > largest; });
-    if (pivots.empty()) return 0;
+    if (!(uneven * least < largest)) return 0;      // rounding errors make later pivots as large as they are small
+    for_each([&](int k, double value) {
+        if (uneven * std::abs(value) < largest) pivots.push_back({k, value});
+    });
     std::vector<int> equation = a.perm;
     interchange(a, factor, equation.data());
+    const auto scale = [&](const Pivot& pivot) { return factor.scaling ? factor.scaling->row[equation[pivot.position]] : 1; };
+    std::erase_if(pivots, [&](const Pivot& pivot) {                         // small from the start
+        const double own = diagonal_entry(matrix, equation[pivot.position]) * scale(pivot) * scale(pivot);
+        return std::abs(pivot.value - own) < std::abs(pivot.value) / 2;
+    });
     Sizes sizes = all_equal(a.n, 1);
     for (const int passes : {1, 7}) {               // the first one overrates equations of uneven matrices
-        if (pivots.empty()) break;
+        if (pivots.empty()) return 0;
         improve(sizes, matrix, passes);
         std::erase_if(pivots, [&](const Pivot& pivot) {
-            const int i = equation[pivot.position];
-            const double scale = factor.scaling ? factor.scaling->row[i] : 1, size = sizes.row[i] * scale;
-            const double change = std::abs(pivot.value - diagonal_entry(matrix, i) * scale * scale);
-            return std::abs(pivot.value) > noise * size * size || change < std::abs(pivot.value) / 2;
+            const double size = sizes.row[equation[pivot.position]] * scale(pivot);
+            return std::abs(pivot.value) > noise * size * size;
         });
     }
     return int(pivots.size());

@@ -354,10 +354,42 @@ private:
         expect_below("no warning, residual", residual(matrix(), solver_.iparm(6) == 1 ? right : x, b, transposed()), single() ? 1e-4 : 1e-12);
     }
 
-    /// Either each equation of each column is fulfilled, or there is a word of warning.
+    /// Either each equation of each column is fulfilled, or there is a word of warning. Then other values take the same way, and two
+    /// matrices of one pattern share the handle, in any order.
     void compare_rough()
     {
         known_.matrix = rough_matrix(script_, type_, random_);
+        const bool shared = script_.below(3) == 0;
+        solver_.maxfct = 1 + shared;
+        compare_rough(13);
+        if (!shared) return;
+        Problem matrices[2] = {matrix(), matrix()};
+        bool factorized[2] = {true, false};
+        for (int calls = 2 + script_.below(4); calls > 0 && !wrong_; --calls) {
+            const int number = script_.below(2);
+            const bool solves_alone = factorized[number] && script_.below(2);
+            if (!solves_alone) change_values(matrices[number]);
+            matrix() = matrices[number];
+            solver_.mnum = 1 + number;
+            text_ << ", number " << 1 + number;
+            compare_rough(solves_alone ? 33 : 23);
+            factorized[number] = true;
+        }
+    }
+
+    /// Some by powers of ten; entries of positive definite matrices stay where they are beside their diagonal.
+    void change_values(Problem& p)
+    {
+        for (int i = 0; i < p.n; ++i)
+            for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) {
+                const bool diagonal = p.ja[k] == i + 1, positive = type_ == 2 || type_ == 4;
+                const double factor = positive ? (diagonal ? 1 : 0.5) : random_() % 4 ? 1 : std::pow(10, int(random_() % 9) - 4.);
+                for (int part = 0; part < p.parts(); ++part) p.a[k * p.parts() + part] *= factor;
+            }
+    }
+
+    void compare_rough(int phase)
+    {
         const int columns = 1 + script_.below(3), n = matrix().n;
         text_ << ", rough, n " << n << ", columns " << columns;
         Vector b = script_.below(2) ? random_solution(columns) : matrix().times(random_solution(columns), transposed()), right = b, x;
@@ -366,7 +398,7 @@ private:
             for (int i = 0; i < n * matrix().parts(); ++i) b[c * n * matrix().parts() + i] *= size;
         }
         right = b;
-        const int error = solver_.call(13, matrix(), right, x);
+        const int error = solver_.call(phase, matrix(), right, x);
         const bool looks = solver_.iparm(8) != -99 && !(solver_.iparm(34) == 1 && solver_.iparm(24) == 1 && solver_.iparm(25) == 1);
         if (error != 0 || solver_.iparm(14) > 0 || !looks) return;
         expect_below("an equation off by", backward_error(matrix(), solver_.iparm(6) == 1 ? right : x, b, transposed()), single() ? 1e-1 : 1e-9);
