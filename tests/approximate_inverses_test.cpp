@@ -6,31 +6,11 @@
 #include <functional>
 
 #include "support/near.h"
-#include "support/problem.h"
 #include "support/records.h"
 
 using namespace vx::test;
 
 namespace {
-
-using Preconditioner = std::unique_ptr<precon, decltype([](precon* M) { precon_free(M, -1); })>;
-
-/// m x m points with d on the diagonal, and -1 to each neighbour.
-Matrix grid(unsigned m, double d, bool triangle = true)
-{
-    Indices ia{0}, ja;
-    Values a;
-    const auto add = [&](unsigned j, double value) { ja.push_back(j), a.push_back(value); };
-    for (unsigned i = 0; i < m * m; ++i) {
-        if (!triangle && i >= m) add(i - m, -1);
-        if (!triangle && i % m > 0) add(i - 1, -1);
-        add(i, d);
-        if (i % m + 1 < m) add(i + 1, -1);
-        if (i + m < m * m) add(i + m, -1);
-        ia.push_back(unsigned(ja.size()));
-    }
-    return matrix(triangle, m * m, ia, ja, a);
-}
 
 /// |M⁻¹ A x - x| / |x|, infinite when the preconditioner fails.
 double mismatch(precon* M, smat* A)

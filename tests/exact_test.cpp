@@ -10,7 +10,6 @@ namespace vx::test {
 namespace {
 
 using Factorization = std::unique_ptr<direct_factorization, Release<direct_free>>;
-using Preconditioner = std::unique_ptr<precon, Release<[](precon* M) { precon_free(M, -1); }>>;
 
 class Exact : public Log {};
 

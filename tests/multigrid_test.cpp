@@ -10,23 +10,6 @@ namespace {
 
 std::vector<int> list(const Permutation& p) { return {p->p, p->p + p->n}; }
 
-/// The matrix of a side x side grid with d on the diagonal and -1 for neighbours, stored whole or as a triangle.
-Matrix grid(unsigned side, double d, bool triangle = false)
-{
-    Indices ia{0}, ja;
-    Values a;
-    const auto add = [&](unsigned j, double value) { ja.push_back(j), a.push_back(value); };
-    for (unsigned i = 0; i < side * side; ++i) {
-        if (!triangle && i >= side) add(i - side, -1);
-        if (!triangle && i % side > 0) add(i - 1, -1);
-        add(i, d);
-        if (i % side + 1 < side) add(i + 1, -1);
-        if (i + side < side * side) add(i + side, -1);
-        ia.push_back(unsigned(ja.size()));
-    }
-    return matrix(triangle, side * side, ia, ja, a);
-}
-
 Matrix line(unsigned n)
 {
     Indices ia{0}, ja;
@@ -150,7 +133,7 @@ TEST(Multigrid, SolvesAndForgetsWhatTheResultHeld)
 TEST(Multigrid, StepsDoNotGrowWithTheGrid)
 {
     for (const unsigned side : {50, 100, 200}) {
-        const Matrix A = grid(side, 4);
+        const Matrix A = grid(side, 4, false);
         precon* const M = precon_smaggr_create_param(1, 20, 100, 1, 1, 0.001, 0.5, 0.66);
         ASSERT_EQ(precon_setup(M, A.get()), 1);
         const Vector b = vector(Values(side * side, 1)), x = vector(Values(side * side));
@@ -166,7 +149,7 @@ TEST(Multigrid, ShowsItsSettingsAndLevels)
     amg* const object = static_cast<amg*>(M->M);
     EXPECT_EQ(object->params->strong_pos, 0.4);
     EXPECT_EQ(object->params->strong_neg, 0.2);
-    const Matrix A = grid(40, 4);
+    const Matrix A = grid(40, 4, false);
     for (int times = 0; times < 2; ++times) ASSERT_EQ(precon_setup(M, A.get()), 1);
     ASSERT_EQ(M->M, object);
     ASSERT_GT(object->nlevels, 4u);
@@ -188,7 +171,7 @@ TEST(Multigrid, ShowsItsSettingsAndLevels)
     EXPECT_EQ(aggregates->min_coarse, 10000u);
     aggregates->min_coarse = 3;
     aggregates->max_levels = 20;
-    const Matrix B = grid(41, 4);
+    const Matrix B = grid(41, 4, false);
     ASSERT_EQ(precon_setup(M, B.get()), 1);
     EXPECT_GT(aggregates->nlevels, 3u);
     precon_free(M, 0);
@@ -214,7 +197,7 @@ TEST(Multigrid, KeepsAnExactSolution)
             EXPECT_NEAR(x->v[1], 1, 1e-12);
             aml_free(object);
         }
-    const Matrix larger = grid(20, 5);
+    const Matrix larger = grid(20, 5, false);
     const Vector c = vector(Values(400, 1)), y = vector(Values(400));
     EXPECT_EQ(solve_aml(larger.get(), y.get(), c.get()), 1);
     EXPECT_LT(residual(larger.get(), y, c), 0.5);
@@ -222,7 +205,7 @@ TEST(Multigrid, KeepsAnExactSolution)
 
 TEST(Multigrid, IteratesCycles)
 {
-    const Matrix A = grid(40, 4);
+    const Matrix A = grid(40, 4, false);
     const Vector b = vector(Values(1600, 1)), x = vector(Values(1600)), y = vector(Values(1600));
     amg* const classical = amg_new();
     amg_setup_matrix(classical, A.get(), 1);
@@ -243,7 +226,7 @@ TEST(Multigrid, IteratesCycles)
 
 TEST(Multigrid, RefusesWhatItCannotDo)
 {
-    const Matrix complex_one = matrix(2, 1, {0, 1}, {0}, {1, 1}), good = grid(20, 4);
+    const Matrix complex_one = matrix(2, 1, {0, 1}, {0}, {1, 1}), good = grid(20, 4, false);
     const Matrix singular = matrix(0, 2, {0, 2, 4}, {0, 1, 0, 1}, {1, 1, 1, 1});
     for (const char* name : {"AML", "AMG", "SMAGGR"}) {
         SCOPED_TRACE(name);

@@ -20,6 +20,11 @@ void require(bool condition, const char* otherwise)
     if (!condition) throw Failure(ErrorClass::input, 0, otherwise);
 }
 
+void require_numbers(std::span<const double> x)
+{
+    require(is_finite(std::int64_t(x.size()), x.data()), "The approximate inverse holds values that are no numbers.");
+}
+
 /// rows_of(j) are those that column j of the inverse may use, and solve(problem, x) finds its values.
 template <class RowsOf, class Solve> Sparse<double> invert_by_columns(const Sparse<double>& columns, RowsOf&& rows_of, Solve&& solve)
 {
@@ -40,6 +45,7 @@ template <class RowsOf, class Solve> Sparse<double> invert_by_columns(const Spar
         }
         end_row(result);
     }
+    require_numbers(result.value);
     return transposed<double>(result);
 }
 
@@ -157,9 +163,10 @@ public:
         result_.beside_.resize(n_);
         for (int i = 0; i < n_;) i += eliminate(i);
         LOG_DEBUG("Checking Ls...\n");
-        require(all_finite(result_.L_.value), "The factor of the inverse holds values that are no numbers.");
+        require_numbers(result_.L_.value);
         LOG_DEBUG("Checking Ds...\n");
-        require(all_finite(result_.diagonal_) && all_finite(result_.beside_), "The pivots of the inverse are no numbers.");
+        require_numbers(result_.diagonal_);
+        require_numbers(result_.beside_);
         if (!wanted_) return;
         for (int i = 0; i < n_; ++i)
             if (!pivots_.single[i]) wanted_->bits[i / 32] &= ~(1u << (i % 32));
@@ -183,7 +190,6 @@ public:
     }
 
 private:
-    static bool all_finite(std::span<const double> x) { return is_finite(std::int64_t(x.size()), x.data()); }
     int first_column(int row) const { return first_ ? first_->p[row] : 0; }
 
     /// Returns how many rows the pivot has.

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <numeric>
 
+#include "base/vector.h"
 #include "dense/blas.h"
 #include "krylov/methods.h"
 #include "order/ordering.h"
@@ -78,6 +79,7 @@ void Augmented::apply(const vec& x, vec& y)
     for (std::size_t i = 0; i < leading; ++i) b_[position_[i]] = x.v[i];
     std::fill(x_.begin(), x_.end(), 0.0);
     solve_pcg<double>(Entries<double>(system_), x_, b_, inner_.get(), {.tolerance = 1e-6, .steps = 300, .patience = 300});
+    if (!is_finite(std::int64_t(leading), x_.data())) x_ = b_;      // a singular block has led astray: go on without it
     for (std::size_t i = 0; i < leading; ++i) y.v[i] = x_[position_[i]];
     std::copy(x.v + leading, x.v + x.n, y.v + leading);
     log_line();

@@ -25,6 +25,7 @@ template <auto free> struct Release {
 };
 using Vector = std::unique_ptr<vec, Release<vec_release>>;
 using Matrix = std::unique_ptr<smat, Release<smat_free>>;
+using Preconditioner = std::unique_ptr<precon, Release<[](precon* M) { precon_free(M, -1); }>>;
 using Permutation = std::unique_ptr<perm, Release<perm_free>>;
 
 inline Vector vector(const Values& values, bool is_complex = false)
@@ -64,6 +65,23 @@ inline Matrix random_matrix(unsigned type, unsigned m, unsigned n, unsigned seed
         ia.push_back(unsigned(ja.size()));
     }
     return matrix(type, n, ia, ja, a);
+}
+
+/// m x m points with d on the diagonal, and -1 to each neighbour.
+inline Matrix grid(unsigned m, double d, bool triangle = true)
+{
+    Indices ia{0}, ja;
+    Values a;
+    const auto add = [&](unsigned j, double value) { ja.push_back(j), a.push_back(value); };
+    for (unsigned i = 0; i < m * m; ++i) {
+        if (!triangle && i >= m) add(i - m, -1);
+        if (!triangle && i % m > 0) add(i - 1, -1);
+        add(i, d);
+        if (i % m + 1 < m) add(i + 1, -1);
+        if (i + m < m * m) add(i + m, -1);
+        ia.push_back(unsigned(ja.size()));
+    }
+    return matrix(triangle, m * m, ia, ja, a);
 }
 
 /// The matrix that a record stands for, entry by entry.

@@ -1,0 +1,87 @@
+// Every class of preconditioners that has a name.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+
+#include "support/records.h"
+
+using namespace vx::test;
+
+namespace {
+
+class Classes : public Log {
+protected:
+    /// Runs check(object of a class) for every class.
+    template <class Check> void for_each_class(Check&& check)
+    {
+        for (const precon_table_entry& row : preconditioners) {
+            SCOPED_TRACE(row.name);
+            const Preconditioner M(precon_new_by_name(row.name));
+            ASSERT_NE(M, nullptr);
+            check(M.get(), std::string(row.name));
+        }
+    }
+};
+
+double relative_residual(smat* A, vec* x, vec* b)
+{
+    const Vector r(smat_calc_residual(nullptr, A, x, b));
+    return vec_euclid_norm(r.get()) / vec_euclid_norm(b);
+}
+
+} // namespace
+
+TEST_F(Classes, ServeGmresOrRefuse)
+{
+    for (const bool triangle : {true, false}) {
+        const Matrix A = grid(30, 5, triangle);
+        const Vector b = vector(random_values(900, 1));
+        for_each_class([&](precon* M, const std::string& name) {
+            int made = 0;
+            const Lines log = lines([&] { made = precon_setup(M, A.get()); });
+            const bool has_no_method = std::ranges::count(log, "ERROR: " + std::string(M->name) + " is not available!");
+            const bool needs_parameters = name == "PARILDLT" || name == "SCHILDERS";
+            EXPECT_EQ(made == 0, has_no_method || needs_parameters);
+
+            const Vector x = vector(Values(900));
+            EXPECT_LT(solve_gmres(A.get(), x.get(), b.get(), M, 200, nullptr, 1e-8), 60);
+            EXPECT_LE(relative_residual(A.get(), x.get(), b.get()), 1e-5);
+
+            const Vector fresh(precon_solve(nullptr, M, b.get())), used = vector(Values(900, 7));
+            ASSERT_NE(fresh, nullptr);
+            EXPECT_EQ(precon_solve(used.get(), M, b.get()), used.get());
+            EXPECT_EQ(values(fresh), values(used)) << "what a vector held before counts";
+        });
+    }
+}
+
+TEST_F(Classes, GiveNumbersOrRefuseOddMatrices)
+{
+    const struct { const char* name; Matrix A; bool overflows = false; } cases[] = {
+        {"no equation", matrix(0, 0, {0}, {}, {})},
+        {"one equation", matrix(1, 1, {0, 1}, {0}, {-2})},
+        {"nothing but zeros", matrix(1, 3, {0, 1, 2, 3}, {0, 1, 2}, {0, 0, 0})},
+        {"no entries", matrix(0, 3, {0, 0, 0, 0}, {}, {})},
+        {"no diagonal", matrix(1, 4, {0, 1, 1, 2, 2}, {1, 3}, {1, 2})},
+        {"an empty row", matrix(0, 4, {0, 2, 2, 4, 5}, {0, 2, 0, 2, 3}, {3, 1, 1, 3, 1})},
+        {"singular", matrix(1, 3, {0, 3, 5, 6}, {0, 1, 2, 1, 2, 2}, {1, 1, 1, 1, 1, 1})},
+        {"not symmetric", random_matrix(0, 12, 12, 3, true)},
+        {"complex", random_matrix(3, 8, 8, 5, true)},
+        {"not square", random_matrix(0, 3, 5, 5, true)},
+        {"extreme values", matrix(1, 4, {0, 2, 4, 6, 7}, {0, 1, 1, 2, 2, 3, 3}, {1e200, 1e-200, 1e-200, 1, 0, 1e200, 1e-300}), true},
+        {"no numbers", matrix(1, 3, {0, 2, 3, 4}, {0, 1, 1, 2}, {1, NAN, 2, INFINITY}), true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        smat* const A = c.A.get();
+        for_each_class([&](precon* M, const std::string&) {
+            const int made = precon_setup(M, A);
+            const Vector b = vector(Values(A->n * (A->is_complex ? 2 : 1), 1), A->is_complex), y(precon_solve(nullptr, M, b.get()));
+            if (!made || !y || c.overflows) return;
+            for (const double value : values(y)) EXPECT_TRUE(std::isfinite(value));
+        });
+    }
+}
