@@ -279,15 +279,15 @@ TEST(FactorFiles, ServeStepsPartsAndThreads)
     }
 }
 
-/// The most memory, in KB, that a process of its own takes for a factorization and a solve.
-long peak_of(Problem& p, int files)
+/// The most memory, in KB, that a process of its own takes for some phases.
+long peak_of(Problem& p, int phase, int files)
 {
     const pid_t child = fork();
     if (child == 0) {
         Solver s(p.type);
         s.iparm(50) = files;
         std::vector<double> b(p.n * p.parts(), 1.), x;
-        _exit(s.call(13, p, b, x) != 0);
+        _exit(s.call(phase, p, b, x) != 0);
     }
     int status = -1;
     rusage usage{};
@@ -303,7 +303,8 @@ TEST(FactorFiles, TakeFactorsOutOfMemory)
 #endif
     const Folder folder;
     Problem p = grid(-2, 36, 36, 36, 6.5);
-    EXPECT_LT(peak_of(p, 3), 0.7 * peak_of(p, 0));
+    const long analysis = peak_of(p, 11, 0);
+    EXPECT_LT(peak_of(p, 13, 3) - analysis, 0.6 * (peak_of(p, 13, 0) - analysis));
 }
 
 TEST(FactorFiles, OfFactorsInArrays)
