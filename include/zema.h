@@ -1211,14 +1211,25 @@ vec *precon_schilders_apply(vec *y, precon *P, vec *x);
 void precon_schilders_free(precon *P, int phase);
 extern const precon schilders_class;
 
-/* ---- Banded systems with dense corners ----------------------------------------------------------------------------------- */
+/* ---- Saddle point systems with a dense block ----------------------------------------------------------------------------- */
 
+/* For Fortran: the upper triangle of a symmetric matrix of order n, numbered from 1, with the blocks
+ *
+ *     D  0  B'        D diagonal without zeros, H dense of order k, B square
+ *     0  H  C'
+ *     B  C  0
+ *
+ * The second one finds the rows of H between those of D. Phases 12 and 22 prepare, 33 solves, 13 and 23 do both, -1 ends.
+ * 1: done, 0: refused, and the reason stands on standard output. Each function keeps one matrix at a time. */
 int xxrudoxxhypervorlin_(int *phase, int *n, int *k, int *ia, int *ja, double *a, double *b, double *x);
 int xxrudoxxhypervorlinbounds_(int *phase, int *n, int *k, int *ia, int *ja, double *a, double *b, double *x);
 
 /* ---- Augmented saddle point systems -------------------------------------------------------------------------------------- */
 
+/* Of a symmetric matrix (A B'; B 0), stored with the zeros on its diagonal: solves with A + B' B for the variables, by conjugate
+ * gradients, and leaves the constraints as they are. Use a method that bears a preconditioner which is not quite linear. */
 precon *precon_augblock_create(void);
+precon *precon_augblock_create_param(void);
 int precon_augblock_setup(precon *P, smat *A);
 vec *precon_augblock_apply(vec *y, precon *P, vec *x);
 void precon_augblock_free(precon *P, int phase);
@@ -1236,14 +1247,18 @@ extern const precon ildltpm_class;
 
 /* ---- Block LU and block Gauss-Seidel ------------------------------------------------------------------------------------- */
 
+/* The sizes of the blocks must add up to the order of the matrix; created by name, there are three of the same size. BLOCKLU,
+ * with at most four, solves with the blocks below the diagonal and ILUT for those on it. */
 precon *precon_blocklu_create(void);
-precon *precon_blocklu_create_param(unsigned nb, unsigned *sizes);
+precon *precon_blocklu_create_param(unsigned nb, const unsigned *sizes);
 int precon_blocklu_setup(precon *P, smat *A);
 vec *precon_blocklu(vec *y, precon *P, vec *x);
 void precon_blocklu_free(precon *P, int phase);
 extern const precon blocklu_class;
+/* kind: 0 Gauss-Seidel, 1 Jacobi, 2 symmetric Gauss-Seidel, 3 SOR with the factor omega, one sweep each. Diagonal blocks are
+ * solved exactly, or with iparam[2] = 7 by ILUT. */
 precon *precon_block_gs_create(void);
-precon *precon_block_gs_create_param(unsigned nb, unsigned *sizes, unsigned kind, double omega);
+precon *precon_block_gs_create_param(unsigned nb, const unsigned *sizes, unsigned kind, double omega);
 int precon_block_gs_setup(precon *P, smat *A);
 vec *precon_block_gs(vec *y, precon *P, vec *x);
 void precon_block_gs_free(precon *P, int phase);

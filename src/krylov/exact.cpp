@@ -48,16 +48,17 @@ template <class T> bool ExactFactor<T>::explodes()
 
 template <class T> ExactFactor<T>::~ExactFactor() { call(-1, nullptr, nullptr); }
 
-template <class T> bool ExactFactor<T>::solve(const T* b, T* x)
+template <class T> bool ExactFactor<T>::solve(const T* b, T* x, int columns, bool transposed)
 {
-    return error_ == 0 && call(33, const_cast<T*>(b), x) == 0;
+    iparm_[11] = transposed;
+    return error_ == 0 && call(33, const_cast<T*>(b), x, columns) == 0;
 }
 
-template <class T> int ExactFactor<T>::call(int phase, T* b, T* x)
+template <class T> int ExactFactor<T>::call(int phase, T* b, T* x, int columns)
 {
     const int one = 1, silent = 0;
     int error = 0;
-    vextral(handle_, &one, &one, &type_, &phase, &n_, reinterpret_cast<double*>(value_.data()), start_.data(), column_.data(), nullptr, &one,
+    vextral(handle_, &one, &one, &type_, &phase, &n_, reinterpret_cast<double*>(value_.data()), start_.data(), column_.data(), nullptr, &columns,
             iparm_, &silent, reinterpret_cast<double*>(b), reinterpret_cast<double*>(x), &error, dparm_);
     return error;
 }

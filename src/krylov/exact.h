@@ -19,8 +19,8 @@ public:
 
     int size() const { return n_; }
     int error() const { return error_; }                    // of the factorization; a singular matrix has no factor
-    /// x := A⁻¹ b; false, with x unchanged, when there is no factor.
-    bool solve(const T* b, T* x);
+    /// x := A⁻¹ b, or with the transposed matrix; false, with x unchanged, when there is no factor.
+    bool solve(const T* b, T* x, int columns = 1, bool transposed = false);
 
     int positive() const { return positive_; }              // eigenvalues of a real symmetric matrix
     int negative() const { return negative_; }
@@ -30,7 +30,7 @@ public:
 
 private:
     bool explodes();
-    int call(int phase, T* b, T* x);
+    int call(int phase, T* b, T* x, int columns = 1);
 
     int n_, type_;
     std::vector<int> start_, column_;                       // numbered from 1

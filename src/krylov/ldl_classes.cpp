@@ -327,6 +327,18 @@ ScalarLdl::ScalarLdl(precon& M, const smat& A) : PlainLdl(A, ldl_rules(M))
     log_diagonal(factor().counts);
 }
 
+double NeighbourLdl::bytes() const
+{
+    const double n = double(factor().D.size());
+    return 4 * (n + 28 + 3.0 * double(factor().L.column.size())) + 16 * (n + 3) + 8 * double(factor().wide.size()) + 56;
+}
+
+double OrderedLdl::bytes() const
+{
+    const double n = double(factor().D.size());
+    return 4 * (3.0 * double(factor().L.column.size()) + n + 28) + 8 * (n + 3) + 16 * (n + 3) + 4 * (n + 4) + 48;
+}
+
 NeighbourLdl::NeighbourLdl(precon& M, const smat& A) : PlainLdl(A, neighbour_rules(M, A))
 {
     M.iparam[7] = log_end("ILDLT_BK", *this, A);

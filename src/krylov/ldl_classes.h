@@ -78,9 +78,15 @@ struct IncompleteCholesky : PlainLdl { IncompleteCholesky(precon& M, const smat&
 /// ILDLT.
 struct ScalarLdl : PlainLdl { ScalarLdl(precon& M, const smat& A); };
 /// ILDLT_BK: rparam 1 least pivot, 2 fill; iparam 2 how fill is counted, 4 pivots of two rows.
-struct NeighbourLdl : PlainLdl { NeighbourLdl(precon& M, const smat& A); };
+struct NeighbourLdl : PlainLdl {
+    NeighbourLdl(precon& M, const smat& A);
+    double bytes() const;
+};
 /// ILDLT_PM: rparam 1 fill; iparam 1 how it is counted; M.reserved2 the order of elimination.
-struct OrderedLdl : PlainLdl { OrderedLdl(precon& M, const smat& A); };
+struct OrderedLdl : PlainLdl {
+    OrderedLdl(precon& M, const smat& A);
+    double bytes() const;
+};
 /// PARILDLT: rparam 1 fill, 2 least pivot; iparam 2 what becomes of smaller ones; M.reserved1 the parts of a dissection, M.reserved2 its
 /// order. No part reaches another one of its level, so that one elimination in this order is all it takes.
 struct DissectedLdl : PlainLdl { DissectedLdl(precon& M, const smat& A); };

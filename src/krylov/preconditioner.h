@@ -76,6 +76,14 @@ template <class T> void precondition_transposed(precon* M, std::span<const T> x,
     precondition_transposed(M, view(x), to);
 }
 
+struct ReleasePreconditioner {
+    void operator()(precon* M) const { M->free(M, -1); }
+};
+using OwnedPreconditioner = std::unique_ptr<precon, ReleasePreconditioner>;
+
+/// A new object of the class with this name, for use inside: it calls no exported function, and its set-up throws when it fails.
+OwnedPreconditioner new_preconditioner(const char* class_name);
+
 /// The same for a matrix.
 template <class T> smat view(Sparse<T>& A)
 {

@@ -6,7 +6,6 @@
 #include "krylov/methods.h"
 #include "krylov/progress.h"
 #include "sparse/adjacency.h"
-#include "sparse/arrange.h"
 #include "sparse/product.h"
 
 namespace vx {
@@ -14,7 +13,7 @@ namespace vx {
 namespace {
 
 enum Method : unsigned { pcg, bicgstab, gmres, gmresdr, qmr, sqmr };
-enum Preconditioner : int { none = 0, diagonal = 1, neighbours = 2, ordered = 3, multilevel = 5, threshold = 8, crout = 9, matched_diagonal = 11 };
+enum Preconditioner : int { none = 0, diagonal = 1, neighbours = 2, ordered = 3, multilevel = 5, augmented = 6, threshold = 8, crout = 9, matched_diagonal = 11 };
 
 void refuse_if(bool wrong, const char* why)
 {
@@ -43,24 +42,6 @@ void check(const zema_pars& rules, const IterativeCall& call)
     refuse_if(rules.fill_max_mode != 0, "\n IterativeZemaScalar: fill_max_mode unknown.");
 }
 
-/// Numbered from 0, with ascending columns.
-template <class T> Sparse<T> copy(const IterativeCall& call)
-{
-    const Rows rows = matrix_of(call).rows;
-    Sparse<T> result{call.n, !is_whole(call), {}, {}, {}};
-    for (int i = 0; i <= call.n; ++i) result.start.push_back(rows.start[i] - 1);
-    for (int k = 0; k < rows.entries(); ++k) result.column.push_back(rows.column(k));
-    const T* values = reinterpret_cast<const T*>(call.a);
-    result.value.assign(values, values + rows.entries());
-    for (int i = 0; i < call.n; ++i) {
-        const int first = rows.first(i), count = rows.end(i) - first;
-        if (std::is_sorted(result.column.begin() + first, result.column.begin() + first + count)) continue;
-        sort_row(reinterpret_cast<unsigned*>(result.column.data()) + first, reinterpret_cast<double*>(result.value.data() + first),
-                 sizeof(T) / sizeof(double), count);
-    }
-    return result;
-}
-
 OwnedPreconditioner choose_preconditioner(int code)
 {
     switch (code) {
@@ -69,6 +50,7 @@ OwnedPreconditioner choose_preconditioner(int code)
     case neighbours: return new_preconditioner("ILDLT_BK");
     case ordered: return new_preconditioner("ILDLT_PM");
     case multilevel: return new_preconditioner("MILDLT");
+    case augmented: return new_preconditioner("AUGBLOCK");
     case threshold: return new_preconditioner("ILUT");
     case crout: return new_preconditioner("ILUC");
     case matched_diagonal: return new_preconditioner("MPS_DIAG");
@@ -140,6 +122,34 @@ double memory_of(unsigned method, double n, double restart)
     case sqmr: bytes += 64 * n + 368; break;
     }
     return bytes / 1024;
+}
+
+/// Of the factors whose classes tell.
+double memory_of(int code, const precon& M)
+{
+    double bytes = 0;
+    switch (code) {
+    case neighbours: bytes = kept<NeighbourLdl>(&M)->bytes(); break;
+    case ordered: bytes = kept<OrderedLdl>(&M)->bytes(); break;
+    case augmented: bytes = kept<NeighbourLdl>(&kept<Augmented>(&M)->inner())->bytes(); break;
+    }
+    return bytes / 1024;
+}
+
+/// What the constraints leave of the matrix.
+template <class T> void log_hessian(const Entries<T>& A)
+{
+    const int n = A.rows.n, m = constraints(A);
+    int hessian = 0, jacobian = 0;
+    A.each([&](int i, int j, T) {
+        hessian += i < n - m && j < n - m;
+        jacobian += i < n - m && j >= n - m;
+    });
+    log::status("Constraint size:  %d", m);
+    for (const char* line : {"", "", "Analyse the Hessian of the inital matrix (pos./neg. eigenvalues)", "", ""}) log::status("%s", line);
+    log::status("Statistics of the Hessian  n = %d nnz = %d", n - m, hessian);
+    log::status("Statistics of the Jacobian m = %d nnz = %d", m, jacobian);
+    log::status("%s", "");
 }
 
 template <class T> double largest(std::span<const T> x)
@@ -217,8 +227,9 @@ void IterativeSolver::tell(const zema_pars& rules, const IterativeCall& call, It
 
 template <class T> void IterativeSolver::build(const zema_pars& rules, const IterativeCall& call)
 {
-    Sparse<T> A = copy<T>(call);
+    Sparse<T> A = sorted_copy(matrix_of(call).rows, !is_whole(call), reinterpret_cast<const T*>(call.a));
     smat record = view(A);
+    if (code_ == augmented) log_hessian<T>(A);
     set_parameters(*M_, rules, call.threads);
     try {
         M_->setup(M_.get(), &record);
@@ -242,6 +253,7 @@ template <class T> void IterativeSolver::solve(const zema_pars& rules, const Ite
     const Operator<T> A(multiply(plain), multiply(transposed));
     result.solved = true;
     result.kilobytes = memory_of(rules.solver_type, call.n, rules.restart);
+    if (call.phase != 33 && M_) result.kilobytes += memory_of(code_, *M_);
     for (int k = 0; k < call.columns; ++k) {
         const std::size_t first = std::size_t(call.n) * k;
         const std::span<const T> b(reinterpret_cast<const T*>(call.b) + first, call.n);

@@ -154,6 +154,21 @@ template <class T> Sparse<T> copy(const Entries<T>& A)
     return chosen(A, A.triangle, [](int, int) { return true; });
 }
 
+template <class T> Sparse<T> sorted_copy(const Rows& rows, bool triangle, const T* values)
+{
+    Sparse<T> result{rows.n, triangle, {}, {}, {}};
+    for (int i = 0; i <= rows.n; ++i) result.start.push_back(rows.start[i] - rows.base);
+    for (int k = 0; k < rows.entries(); ++k) result.column.push_back(rows.column(k));
+    result.value.assign(values, values + rows.entries());
+    for (int i = 0; i < rows.n; ++i) {
+        const int first = result.start[i], count = result.start[i + 1] - first;
+        if (std::is_sorted(result.column.begin() + first, result.column.begin() + first + count)) continue;
+        sort_row(reinterpret_cast<unsigned*>(result.column.data()) + first, reinterpret_cast<double*>(result.value.data() + first),
+                 sizeof(T) / sizeof(double), count);
+    }
+    return result;
+}
+
 template <class T> Sparse<T> transposed(const Entries<T>& A)
 {
     if (A.triangle) return copy(A);
@@ -349,6 +364,7 @@ Sparse<Complex> complex_form(const Entries<double>& A)
     template void multiply(const Entries<T>&, std::span<const T>, std::span<T>, double, double);                               \
     template void multiply_transposed(const Entries<T>&, std::span<const T>, std::span<T>, double, double);                    \
     template Sparse<T> copy(const Entries<T>&);                                                                                \
+    template Sparse<T> sorted_copy(const Rows&, bool, const T*);                                                               \
     template Sparse<T> transposed(const Entries<T>&);                                                                          \
     template Sparse<T> whole(const Entries<T>&);                                                                               \
     template Sparse<T> upper(const Entries<T>&);                                                                               \

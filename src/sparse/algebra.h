@@ -16,6 +16,8 @@ template <class T> void multiply(const Entries<T>& A, std::span<const T> x, std:
 template <class T> void multiply_transposed(const Entries<T>& A, std::span<const T> x, std::span<T> y, double alpha = 1, double beta = 0);
 
 template <class T> Sparse<T> copy(const Entries<T>& A);
+/// Of a square matrix whose rows may have any order and count from 1.
+template <class T> Sparse<T> sorted_copy(const Rows& rows, bool triangle, const T* values);
 template <class T> Sparse<T> transposed(const Entries<T>& A);
 
 /// Both triangles of a matrix that may be stored as one.

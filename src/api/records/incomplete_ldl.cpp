@@ -115,21 +115,8 @@ EXPORT smat* precon_ildlt_bk_get_L(precon* P)
     return matrix_of(P, [](const LdlView<double>& f) { return upper_factor(f); });
 }
 
-EXPORT double precon_ildlt_bk_get_mem(precon* P)
-{
-    if (!P || !P->M) return 0;
-    const auto& f = static_cast<const NeighbourLdl*>(P->M)->factor();
-    const double n = double(f.D.size());
-    return 4 * (n + 28 + 3.0 * double(f.L.column.size())) + 16 * (n + 3) + 8 * double(f.wide.size()) + 56;
-}
-
-EXPORT double precon_ildltpm_get_mem(precon* P)
-{
-    if (!P || !P->M) return 0;
-    const auto& f = static_cast<const OrderedLdl*>(P->M)->factor();
-    const double n = double(f.D.size());
-    return 4 * (3.0 * double(f.L.column.size()) + n + 28) + 8 * (n + 3) + 16 * (n + 3) + 4 * (n + 4) + 48;
-}
+EXPORT double precon_ildlt_bk_get_mem(precon* P) { return P && P->M ? static_cast<const NeighbourLdl*>(P->M)->bytes() : 0; }
+EXPORT double precon_ildltpm_get_mem(precon* P) { return P && P->M ? static_cast<const OrderedLdl*>(P->M)->bytes() : 0; }
 
 EXPORT void smat_fw_bw_solve_llt(smat* G, vec* y, vec* x)
 {

@@ -6,6 +6,8 @@
 
 #include <strings.h>
 
+#include <cstdio>
+
 #include "api/export.h"
 #include "api/records/exact.h"
 #include "api/records/pivoted_ldl.h"
@@ -94,6 +96,41 @@ EXPORT precon* precon_sor_create_param(int sweeps, double omega)
     M->iparam[0] = sweeps;
     M->rparam[0] = omega;
     return M;
+}
+
+EXPORT precon* precon_augblock_create_param(void) { return precon_augblock_create(); }
+
+EXPORT precon* precon_blocklu_create_param(unsigned nb, const unsigned* sizes)
+{
+    if (nb > 4) {
+        log::error("There can't be more than four blocks.");
+        return nullptr;
+    }
+    precon* const M = precon_blocklu_create();
+    if (!M) return nullptr;
+    M->iparam[0] = int(nb);
+    std::copy_n(sizes, nb, M->iparam + 1);
+    return M;
+}
+
+EXPORT precon* precon_block_gs_create_param(unsigned nb, const unsigned* sizes, unsigned kind, double omega)
+{
+    return guarded<precon*>(nullptr, [&]() -> precon* {
+        if (kind >= std::size(BlockRelaxation::names)) throw Failure(ErrorClass::input, 0, "Unknown method.");
+        const char* const name = BlockRelaxation::names[kind];
+        log::status("Setting up BLOCK GS preconditioner (%d, %s, %f)", int(nb), name, omega);
+        auto given = allocated<int>(std::size_t(nb) + 1);
+        given.get()[0] = int(nb);
+        std::copy_n(sizes, nb, given.get() + 1);
+        precon* const M = precon_block_gs_create();
+        if (!M) return nullptr;
+        std::snprintf(M->name, sizeof M->name, "BLOCK-%s", name);
+        M->iparam[0] = int(nb);
+        M->iparam[1] = int(kind);
+        M->rparam[0] = omega;
+        M->prep = given.release();
+        return M;
+    });
 }
 
 }
