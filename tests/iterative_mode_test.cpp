@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <limits>
 
 #include "support/read_only.h"
 #include "support/solver.h"
 #include "vextral.h"
+#include "zema.h"
 
 using namespace vx::test;
 
@@ -181,6 +183,39 @@ TEST(IterativeMode, UnsymmetricSystemsWithTheDefaults)
     EXPECT_LE(s.dparm(34), 1e-6);
     EXPECT_LE(s.dparm(35), 60);
     EXPECT_LT(residual(p, x, b), 1e-6);
+}
+
+namespace {
+
+/// Much of what can't be served, in a process that nobody prepared. Ends with 0 unless something is wrong.
+int ask_for_too_much()
+{
+    Problem p = grid(-2, 30, 30, 1, 3);
+    std::vector<double> b = random_vector(p.n), x(p.n);
+    {
+        Iterative s(-2);
+        if (s.call(13, p, b, x) != 0 || s.iparm(23) != 73) return 1;
+    }
+    for (int& i : p.ia) --i;
+    for (int& j : p.ja) --j;
+    smat* const A = smat_new_from(p.n, p.n, reinterpret_cast<unsigned*>(p.ia.data()), reinterpret_cast<unsigned*>(p.ja.data()), p.a.data(), 1, 0);
+    vec from = {unsigned(p.n), b.data(), unsigned(p.n), 0}, to = {unsigned(p.n), x.data(), unsigned(p.n), 0};
+    precon *const diagonal = precon_new_by_name("DIAG"), *const exact = precon_new_by_name("LU");
+    if (precon_setup(diagonal, A) == 0 || precon_setup(exact, A) == 0 || !precon_solve(&to, exact, &from)) return 2;
+    if (solve_qmr(A, &to, &from, diagonal, 100, nullptr, 1e-8) != 0 || solve_qmrpack(A, &to, &from, nullptr, 100, nullptr, 1e-8) != 0) return 3;
+    precon* const unknown_fill = precon_ildlt_bk_create_param(0, 0, 9, 2, 10, 0, 1e-8);
+    precon* const for_eigenvectors = precon_mildlt_create_param(1, 4, 10, 5, 1, 2, nullptr, 3, 2, 1, 0, nullptr, nullptr, 3, 0, 0, 0, 0, 0);
+    if (precon_setup(unknown_fill, A) != 0 || precon_setup(for_eigenvectors, A) != 0) return 4;
+    return 0;
+}
+
+} // namespace
+
+TEST(IterativeMode, NeverEndsItsHost)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");         // a process of its own, which begins without the variable
+    unsetenv("OMP_NUM_THREADS");
+    EXPECT_EXIT(std::_Exit(42 + ask_for_too_much()), testing::ExitedWithCode(42), "");
 }
 
 TEST(IterativeMode, AnyNumberOfThreadsGivesTheSameBits)

@@ -179,7 +179,7 @@ TEST(Methods, NeedAStepForEachEigenvalueAndNoneForASolution)
         {"GMRESDR", 3, false}, {"MINRES", 3, false}, {"SYMMLQ", 2, false},
     };
     for (const auto& c : cases)
-        for (const char* class_name : {"", "DIAG"}) {
+        for (const char* class_name : {"", "DIAG", "LU", "CP_DIRECT", "AUGBLOCK", "BLOCKLU", "BLOCKGS"}) {
             if (c.needs_transposed && class_name[0]) continue;
             SCOPED_TRACE(std::string(c.name) + " with " + class_name);
             solver* s = solver_new(c.name);

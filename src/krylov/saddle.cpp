@@ -155,9 +155,9 @@ ConstraintElimination::ConstraintElimination(const Entries<double>& K, int dense
 
     log::status("%s", "");
     log::status("Factorizing of Matrix B with VEXTRAL ...");
-    B_ = std::make_unique<ExactFactor<double>>(transposed<double>(submatrix<double>(sorted, 0, small_, end, n)), 0);
+    if (small_ > 0) B_ = std::make_unique<ExactFactor<double>>(transposed<double>(submatrix<double>(sorted, 0, small_, end, n)), 0);
     const std::vector<double> C = J_;
-    if (B_->error() != 0 || (dense > 0 && !B_->solve(C.data(), J_.data(), dense))) refuse("Matrix B can't be factorized.");
+    if (B_ && (B_->error() != 0 || (dense > 0 && !B_->solve(C.data(), J_.data(), dense)))) refuse("Matrix B can't be factorized.");
     std::vector<double> DJ_values = J_;
     const Block<double> DJ(DJ_values.data(), small_, dense, std::max(small_, 1));
     for (int j = 0; j < dense; ++j)
@@ -176,7 +176,7 @@ void ConstraintElimination::solve(std::span<const double> b, std::span<double> x
         b3[i] = b[row_[s + k + i]];
     }
     const auto solve_B = [&](std::vector<double>& from, std::vector<double>& to, bool transposed) {
-        if (!B_->solve(from.data(), to.data(), 1, transposed)) throw Failure(ErrorClass::numerical, 0, "The factor can't be used.");
+        if (B_ && !B_->solve(from.data(), to.data(), 1, transposed)) throw Failure(ErrorClass::numerical, 0, "The factor can't be used.");
     };
     solve_B(b3, t, false);                                          // t = B⁻¹ b3
     for (int j = 0; j < k; ++j) {                                   // x2 = S⁻¹ (b2 - Jᵀ (b1 - D t))

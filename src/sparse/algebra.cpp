@@ -73,7 +73,7 @@ template <class T> void end_row(Sparse<T>& A)
 template <class T> Sparse<T> gathered(Arranged arranged, const Entries<T>& from, int columns, bool triangle)
 {
     Sparse<T> result{columns, triangle, std::move(arranged.start), std::move(arranged.column), {}};
-    if (!from.values) return result;
+    if (!from.values && from.rows.entries() > 0) return result;       // a matrix without entries may have no array either
     result.value.reserve(arranged.source.size());
     for (const int source : arranged.source) result.value.push_back(source >= 0 ? from.values[source] : T());
     return result;
