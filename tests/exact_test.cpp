@@ -72,6 +72,7 @@ TEST_F(Exact, AllWaysToAFactorSolve)
             EXPECT_EQ(A->pos_eigs + A->neg_eigs, type == 1 ? n : 0);
             EXPECT_EQ(direct_solve(obj.get(), x.get(), b.get()), 0);
             EXPECT_LT(mismatch(A, x, b), 1e-9);
+            A->a[0] *= 1.1;             // which the factor does not know
             vec_set(x.get(), 0);
             EXPECT_EQ(zema_vextral_solve_iterative(obj.get(), x.get(), b.get()), 0);
             EXPECT_LT(mismatch(A, x, b), 1e-5);

@@ -1,8 +1,7 @@
 #include "krylov/blocks.h"
 
-#include <numeric>
-
 #include "sparse/algebra.h"
+#include "sparse/arrange.h"
 
 namespace vx {
 
@@ -55,14 +54,6 @@ std::vector<int> checked_sizes(std::vector<int> given, int blocks, int n)
 }
 
 } // namespace
-
-std::vector<int> equal_parts(int n, int nb)
-{
-    std::vector<int> sizes(nb, n / nb);
-    sizes.back() += n % nb;
-    for (int b = 0; b < nb; ++b) log::status("block %d: %d", b, sizes[b]);
-    return sizes;
-}
 
 template <class T> BlockRows<T>::BlockRows(const Entries<T>& A, const std::vector<int>& sizes, const Make& make)
 {

@@ -9,9 +9,6 @@
 
 namespace vx {
 
-/// n rows in nb parts of the same size; the last one takes the rest.
-std::vector<int> equal_parts(int n, int nb);
-
 /// A matrix in blocks. Those on the diagonal have preconditioners of their own.
 template <class T> class BlockRows {
 public:

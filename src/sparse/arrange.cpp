@@ -4,6 +4,7 @@
 #include <limits>
 #include <new>
 
+#include "base/log.h"
 #include "sparse/group.h"
 
 namespace vx {
@@ -143,6 +144,14 @@ Arranged window(const Rows& rows, int r0, int r1, int c0, int c1)
             if (j >= c0 && j < c1) emit(i, j - c0, k);
         });
     });
+}
+
+std::vector<int> equal_parts(int n, int nb)
+{
+    std::vector<int> sizes(nb, n / nb);
+    sizes.back() += n % nb;
+    for (int b = 0; b < nb; ++b) log::status("block %d: %d", b, sizes[b]);
+    return sizes;
 }
 
 Arranged grid(const Rows& rows, std::span<const int> cuts)

@@ -49,6 +49,9 @@ Arranged strict_lower_by_columns(const Rows& rows, int columns);
 /// Rows r0 .. r1-1 and columns c0 .. c1-1.
 Arranged window(const Rows& rows, int r0, int r1, int c0, int c1);
 
+/// The sizes of nb parts of n rows, which are equal but for the last one; the log tells them.
+std::vector<int> equal_parts(int n, int nb);
+
 /// A square matrix as nb x nb blocks, cut before the indices `cuts`, of which the first is 0 and the last the order. Row r of
 /// block (I, J) becomes row nb cuts[I] + J (cuts[I+1] - cuts[I]) + r, and columns count from the block's first one.
 Arranged grid(const Rows& rows, std::span<const int> cuts);

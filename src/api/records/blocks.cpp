@@ -10,6 +10,7 @@
 #include "base/log.h"
 #include "dense/symmetric.h"
 #include "sparse/algebra.h"
+#include "sparse/arrange.h"
 #include "sparse/drop.h"
 #include "sparse/norms.h"
 
@@ -103,14 +104,11 @@ sbmat* new_grid(const smat* A, unsigned nb, const unsigned* sizes)
     });
 }
 
-/// Equal parts; the last one takes the rest.
 std::vector<unsigned> equal_parts(const smat* A, unsigned nb)
 {
     REQUIRE(nb > 0);
-    std::vector<unsigned> sizes(nb, A->m / nb);
-    sizes.back() += A->m % nb;
-    for (unsigned b = 0; b < nb; ++b) log::status("block %d: %d", int(b), int(sizes[b]));
-    return sizes;
+    const std::vector<int> sizes = vx::equal_parts(int(A->m), int(nb));
+    return {sizes.begin(), sizes.end()};
 }
 
 template <class T> Sparse<T> joined(const sbmat* S)
