@@ -118,15 +118,24 @@ TEST(IncompleteLdl, WhatWaitsIsSplitOff)
 
 TEST(IncompleteLdl, CompensationKeepsTheProductWithTheTarget)
 {
-    const Problem p = vx::test::grid(-2, 20, 20, 1, 5);
+    const Problem p = vx::test::grid(-2, 20, 20, 1, 3);
     const Owned<smat> A = record(p);
-    std::vector<double> ones(p.n, 1), b = p.times(ones), y(p.n);
+    std::vector<double> wanted = vx::test::random_vector(p.n);
+    for (double& value : wanted) value += 2;
+    std::vector<double> b = p.times(wanted), y(p.n);
     const unsigned n = p.n;
-    vec target = {n, ones.data(), n, 0}, from = {n, b.data(), n, 0}, to = {n, y.data(), n, 0};
-    const Owned<precon> M(precon_ildlt_stpiv_create_param(0, 2, 1, 1, 1, &target, nullptr, 0, 0.3, 1e-8, 0.1, 1));
-    ASSERT_NE(M->setup(M.get(), A.get()), 0);
-    ASSERT_EQ(M->solve(&to, M.get(), &from), &to);
-    for (const double value : y) EXPECT_NEAR(value, 1, 1e-10);
+    vec target = {n, wanted.data(), n, 0}, from = {n, b.data(), n, 0}, to = {n, y.data(), n, 0};
+    const struct { const char* name; precon* M; double tolerance; } cases[] = {
+        {"ILDLT_SP", precon_ildlt_stpiv_create_param(0, 2, 1, 1, 1, &target, nullptr, 0, 0.3, 1e-8, 0.1, 1), 1e-9},
+        {"MILDLT, with a factor in single precision",
+         precon_mildlt_create_param(0, 3, 10, 20, 1, 1, &target, 3, 2, 1, 0, nullptr, nullptr, 3, 1, 0.1, 0.1, 1e-8, 0.6), 1e-4},
+    };
+    for (const auto& c : cases) {
+        const Owned<precon> M(c.M);
+        ASSERT_NE(M->setup(M.get(), A.get()), 0) << c.name;
+        ASSERT_EQ(M->solve(&to, M.get(), &from), &to);
+        for (unsigned i = 0; i < n; ++i) EXPECT_NEAR(y[i], wanted[i], c.tolerance) << c.name;
+    }
 }
 
 TEST(IncompleteLdl, ParametersFindTheirSlots)
@@ -152,6 +161,7 @@ TEST(IncompleteLdl, RefusesAndLives)
         {"an unknown way to count fill", precon_ildlt_bk_create_param(0, 0, 9, 2, 10, 0, 1e-8)},
         {"unknown pivots", precon_ildlt_stpiv_create_param(0, 2, 2, 1, 0, nullptr, nullptr, 0, 0, 1e-8, 0.1, 10)},
         {"an unknown style", precon_ildlt_colpiv_create_param(2, 2, 1, 1, 0, nullptr, nullptr, 0, 1e-8, 0.1, 10)},
+        {"compensation without a target", precon_mildlt_create_param(1, 4, 10, 5, 1, 1, nullptr, 3, 2, 1, 0, nullptr, nullptr, 3, 0, 0, 0, 0, 0)},
         {"compensation for eigenvectors", precon_mildlt_create_param(1, 4, 10, 5, 1, 2, nullptr, 3, 2, 1, 0, nullptr, nullptr, 3, 0, 0, 0, 0, 0)},
     };
     for (const auto& c : cases) {

@@ -410,12 +410,12 @@ template <class T> template <class Lost> int Elimination<T>::choose(int r, int c
     return kept;
 }
 
-/// The product with the target stays the same without a(r, j).
+/// The product with the target stays the same without a(r, j), as far as its zeros allow.
 template <class T> void Elimination<T>::lose(int r, int j, T value)
 {
     const T* target = reinterpret_cast<const T*>(rules_.target);
-    correction_[r] += value * target[j] / target[r];
-    correction_[j] += value * target[r] / target[j];
+    if (target[r] != T()) correction_[r] += value * target[j] / target[r];
+    if (target[j] != T()) correction_[j] += value * target[r] / target[j];
 }
 
 template <class T>
@@ -459,10 +459,11 @@ template <class T> void Elimination<T>::make_rest()
     for (const int r : factor_.late) {
         gather(r, u_);
         const double least = std::max(rules_.rest_drop * rules_.drop * modulus(u_.value[r]), rules_.thin);
-        if (rules_.target) u_.value[r] += correction_[r];
         keep_.clear();
         for (int i = 1; i < u_.size; ++i)
             if (const int j = u_.place[i]; modulus(u_.value[j]) > least) keep_.push_back(number[j]);
+            else if (rules_.target) lose(r, j, u_.value[j]);
+        if (rules_.target) u_.value[r] += correction_[r];
         std::sort(keep_.begin(), keep_.end());
         rest.column.push_back(number[r]);
         rest.value.push_back(u_.value[r]);

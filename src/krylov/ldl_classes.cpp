@@ -17,7 +17,7 @@ void refuse_unless(bool condition, const char* otherwise)
     if (!condition) throw Failure(ErrorClass::input, 0, otherwise);
 }
 
-MultilevelRules multilevel_rules(const precon& M)
+MultilevelRules multilevel_rules(const precon& M, int n)
 {
     using Level = MultilevelLdl;
     const int* integer = M.iparam;
@@ -27,7 +27,11 @@ MultilevelRules multilevel_rules(const precon& M)
     refuse_unless(threshold == 0 || threshold == 1, "Unknown dropping style.");
     refuse_unless(integer[Level::fill_strategy] == 1, "Max fill strategy unknown.");
     refuse_unless(pairs == 0 || pairs == 1 || pairs == 3, "Unknown 2x2 pivoting strategy.");
-    refuse_unless(integer[Level::compensation] == 0, "ARPACK not available!");
+    const int compensation = integer[Level::compensation];
+    const vec* const target = compensation == 1 ? static_cast<const vec*>(M.reserved1) : nullptr;
+    refuse_unless(compensation != 2, "ARPACK not available!");
+    refuse_unless(compensation == 0 || (target && int(target->n) == n && target->is_complex == M.is_complex),
+                  "Compensation needs a target vector of the matrix's length.");
     MultilevelRules rules;
     rules.order = LevelOrder(order);
     rules.levels = integer[Level::levels] > 1 ? integer[Level::levels] : 0;
@@ -44,6 +48,7 @@ MultilevelRules multilevel_rules(const precon& M)
         .thin = number[Level::thin],
         .fill = number[Level::fill],
         .most = {},
+        .target = target ? target->v : nullptr,
     };
     if (!M.is_complex) rules.pivots.strategy = GrowthStrategy(std::clamp(number[Level::strategy], 0.0, 6.0));
     if (integer[Level::patient] != 0) return rules;
@@ -95,7 +100,7 @@ int clamped(std::int64_t count) { return int(std::min<std::int64_t>(count, std::
 template <class T> void MultilevelLdl::build(precon& M, const Entries<T>& A)
 {
     Stopwatch clock;
-    const MultilevelRules rules = multilevel_rules(M);
+    const MultilevelRules rules = multilevel_rules(M, A.rows.n);
     log_rules(M, rules);
     const int n = A.rows.n;
     auto& [first, factor] = part<T>();

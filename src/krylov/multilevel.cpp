@@ -11,20 +11,38 @@
 
 namespace vx {
 
+namespace {
+
+/// The rows of x in the order of a level, for its scaled matrix.
+template <class T> std::vector<T> arranged(const std::vector<T>& x, const LevelRows& rows)
+{
+    std::vector<T> result;
+    if (x.empty()) return result;
+    for (const int i : rows.order) result.push_back(rows.scale.empty() ? x[i] : x[i] / rows.scale[i]);
+    return result;
+}
+
+} // namespace
+
 template <class T>
 Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, const LevelRows& first) : threads_(rules.threads)
 {
     Sparse<T> rest;
     Entries<T> left = A;
+    LdlRules pivots = rules.pivots;
+    const T* const target_of_all = reinterpret_cast<const T*>(pivots.target);
+    std::vector<T> target(target_of_all, target_of_all + (target_of_all ? A.rows.n : 0));
     while (int(levels_.size()) < rules.levels && left.rows.n > rules.smallest) {
         const bool known = levels_.empty() && !first.order.empty();
         const LevelRows rows = known ? first : find_order(left, rules.order, rules.threads);
-        const Sparse<T> sorted = arranged(left, rows);
+        const Sparse<T> sorted = vx::arranged(left, rows);
+        const std::vector<T> sorted_target = arranged(target, rows);
+        if (!target.empty()) pivots.target = reinterpret_cast<const double*>(sorted_target.data());
         log::status("%s", "");
         log::status("Factorizing level %d ...", int(levels_.size()));
-        log_rules(Pivoting::standard, rules.pivots, column_limit(sorted, rules.pivots.fill));
+        log_rules(Pivoting::standard, pivots, column_limit(sorted, pivots.fill));
         Stopwatch clock;
-        LdlFactor<T> factor = eliminate<T>(sorted, rules.pivots);
+        LdlFactor<T> factor = eliminate<T>(sorted, pivots);
         log_counts(Pivoting::standard, factor.counts, left.rows.n, left.rows.entries(), int(factor.late.size()), clock.lap());
         Level level{left.rows.n, int(factor.late.size()), factor.counts.entries, factor.counts, {}, {},
                     LdlSweeps<T>(sorted, factor, rules.pivots.drop > 0), {}, {}};
@@ -39,6 +57,8 @@ Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, con
         positive += factor.counts.positive;
         negative += factor.counts.negative;
         entries += factor.counts.entries;
+        target.resize(target.empty() ? 0 : factor.late.size());
+        for (std::size_t i = 0; i < target.size(); ++i) target[i] = sorted_target[factor.late[i]];
         rest = std::move(factor.rest);
         left = rest;
         levels_.push_back(std::move(level));

@@ -11,7 +11,7 @@
 namespace vx {
 
 struct MultilevelRules {
-    LdlRules pivots;                    // rows that wait make the next level
+    LdlRules pivots;                    // rows that wait make the next level; a target is by rows of the matrix
     LevelOrder order = LevelOrder::matched_dissection;
     int levels = 10;                    // at most
     int smallest = 5000;                // matrices up to this size get an exact factor
