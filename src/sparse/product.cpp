@@ -166,6 +166,7 @@ VECTORIZED void gather(const Matrix& matrix, int first, int end, const T* x, Tar
     }
 }
 
+#ifdef FOR_PROCESSOR
 /// Products of four entries and their columns of x, or two complex ones, those from `count` on being zero.
 INLINE Four products(const double* values, const int* column, int base, const double* x, int count)
 {
@@ -208,6 +209,7 @@ FOR_PROCESSOR("x86-64-v3") void gather_in_fours(const Matrix& matrix, int first,
         target.set(i, &sum);
     }
 }
+#endif
 
 /// The part's own sums; those of several columns lie side by side.
 template <class F, int Width, bool measured, class T = typename F::Value>
@@ -328,8 +330,10 @@ void Product::apply_as(int columns, const double* x_values, const double* b_valu
         return for_each_on_team(threads, threads, [&](int piece) {
             const int first = int(n * piece / threads), end = int(n * (piece + 1) / threads);
             in_groups(columns, [&](auto width, int k) {
+#ifdef FOR_PROCESSOR
                 if constexpr (width == 1 && measured)
                     if (has_long_vectors()) return gather_in_fours<F>(matrix_, first, end, x + k * n, target(width, k));
+#endif
                 gather<F, width, measured>(matrix_, first, end, x + k * n, target(width, k));
             });
         });
