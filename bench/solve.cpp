@@ -6,6 +6,7 @@
 //   -c COLUMNS    right-hand sides (default 1)
 //   -s K=VALUE    sets iparm(K); may be given more than once
 //   -v            prints the library's own messages
+//   -q            no heading
 // Each matrix is solved in a process of its own, so that its peak memory is its own.
 
 #include <sys/wait.h>
@@ -195,25 +196,33 @@ void measure(const std::string& name, System system, const Options& options)
     }
 }
 
-/// In a child process: its memory is its own, and a crash ends only this line.
-void isolated(const std::string& name, const Options& options)
+void measure(const std::string& name, const Options& options)
 {
+    try {
+        const bool file = name.find(".mtx") != std::string::npos;
+        const std::string title = name.substr(name.rfind('/') + 1);
+        measure(title.substr(0, title.find(".mtx")), file ? read_matrix_market(name) : make_model(name), options);
+    } catch (const std::exception& e) {
+        std::printf("%s\n", e.what());
+    }
+}
+
+/// Runs this program once more, for one matrix. A mere fork would cost the solver its threads.
+void measure_apart(char** argv, int options_end, char* name)
+{
+    std::vector<char*> arguments(argv, argv + options_end);
+    char quiet[] = "-q";
+    arguments.insert(arguments.begin() + 1, quiet);
+    arguments.insert(arguments.end(), {name, nullptr});
     std::fflush(stdout);
     const pid_t child = fork();
     if (child == 0) {
-        try {
-            const bool file = name.find(".mtx") != std::string::npos;
-            const std::string title = name.substr(name.rfind('/') + 1);
-            measure(title.substr(0, title.find(".mtx")), file ? read_matrix_market(name) : make_model(name), options);
-        } catch (const std::exception& e) {
-            std::printf("%s\n", e.what());
-        }
-        std::fflush(stdout);
-        _exit(0);
+        execv("/proc/self/exe", arguments.data());
+        _exit(127);
     }
     int state = 0;
     waitpid(child, &state, 0);
-    if (WIFSIGNALED(state)) std::printf("%s: ended by signal %d\n", name.c_str(), WTERMSIG(state));
+    if (WIFSIGNALED(state)) std::printf("%s: ended by signal %d\n", name, WTERMSIG(state));
 }
 
 } // namespace
@@ -221,16 +230,20 @@ void isolated(const std::string& name, const Options& options)
 int main(int argc, char** argv)
 {
     Options options;
-    for (int o; (o = getopt(argc, argv, "t:n:r:c:s:v")) != -1;) {
+    bool heading = true;
+    for (int o; (o = getopt(argc, argv, "t:n:r:c:s:vq")) != -1;) {
         int k = 0, value = 0;
         if (o == 't') options.type = std::atoi(optarg);
         else if (o == 'n') options.threads = std::atoi(optarg);
         else if (o == 'r') options.repeats = std::max(1, std::atoi(optarg));
         else if (o == 'c') options.columns = std::max(1, std::atoi(optarg));
         else if (o == 'v') options.messages = 1;
+        else if (o == 'q') heading = false;
         else if (o == 's' && std::sscanf(optarg, "%d=%d", &k, &value) == 2 && k >= 1 && k <= 64) options.set.push_back({k, value});
         else return 2;
     }
-    std::printf("# matrix, type, order, entries | analysis, factorization, solve | memory | values in the factor | pivots, steps | accuracy\n");
-    for (int i = optind; i < argc; ++i) isolated(argv[i], options);
+    if (heading) std::printf("# matrix, type, order, entries | analysis, factorization, solve | memory | values in the factor | pivots, steps | accuracy\n");
+    if (argc - optind == 1) measure(argv[optind], options);
+    else
+        for (int i = optind; i < argc; ++i) measure_apart(argv, optind, argv[i]);
 }
