@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cmath>
+#include <set>
 #include <string>
 
 #include "support/records.h"
@@ -36,15 +36,12 @@ double relative_residual(smat* A, vec* x, vec* b)
 
 TEST_F(Classes, ServeGmresOrRefuse)
 {
+    const std::set<std::string> refuse = {"PARILDLT", "SCHILDERS", "SAINV", "BAINV"};       // more needed than a name, or no method
     for (const bool triangle : {true, false}) {
         const Matrix A = grid(30, 5, triangle);
         const Vector b = vector(random_values(900, 1));
         for_each_class([&](precon* M, const std::string& name) {
-            int made = 0;
-            const Lines log = lines([&] { made = precon_setup(M, A.get()); });
-            const bool has_no_method = std::ranges::count(log, "ERROR: " + std::string(M->name) + " is not available!");
-            const bool needs_parameters = name == "PARILDLT" || name == "SCHILDERS";
-            EXPECT_EQ(made == 0, has_no_method || needs_parameters);
+            EXPECT_EQ(precon_setup(M, A.get()) == 0, refuse.contains(name));
 
             const Vector x = vector(Values(900));
             EXPECT_LT(solve_gmres(A.get(), x.get(), b.get(), M, 200, nullptr, 1e-8), 60);
