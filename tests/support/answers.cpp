@@ -239,6 +239,10 @@ public:
 
     std::string run()
     {
+        if ((type_ == -2 || type_ == 6 || type_ == 11) && script_.below(6) == 0) {
+            compare_iterative();
+            return wrong_ ? text_.str() : "";
+        }
         choose_parameters();
         if (script_.below(3) == 0) {
             compare_rough();
@@ -352,6 +356,36 @@ private:
         const int error = solver_.call(13, matrix(), right, x);
         if (error != 0 || solver_.iparm(14) > 0) return;
         expect_below("no warning, residual", residual(matrix(), solver_.iparm(6) == 1 ? right : x, b, transposed()), single() ? 1e-4 : 1e-12);
+    }
+
+    /// The iterative solver: errors are honest when the diagonal is weak, and no error means a solution.
+    void compare_iterative()
+    {
+        known_ = Maker(script_, type_).make({.dominant = script_.below(2) == 0, .permuted = false, .uneven = false, .singular = false});
+        Solver solver(type_, solver_.iparm(3), true);
+        text_ << ", iterative, n " << matrix().n << (known_.dominant ? "" : ", weak diagonal");
+        const auto choose = [&](int number, std::initializer_list<double> values) {
+            if (script_.below(2)) return;
+            solver.dparm(number) = script_.one_of(values);
+            text_ << ", dparm(" << number << ") " << solver.dparm(number);
+        };
+        choose(2, {1e-3, 1e-9, 1e-12});
+        choose(3, {1, 5, 50});
+        choose(4, {1, 2, 20});
+        choose(5, {0, 1e-4, 0.1});
+        choose(6, {0, 1e-4, 0.1});
+        choose(7, {0, 1, 3});
+        choose(8, {2, 10, 1000});
+        solver.iparm(42) = script_.below(3);
+        const int columns = 1 + script_.below(3);
+        text_ << ", iparm(42) " << solver.iparm(42) << ", columns " << columns;
+        for (const int phase : {13, 33, 23}) {
+            Vector b = matrix().times(random_solution(columns)), x;
+            const int error = solver.call(phase, matrix(), b, x);
+            text_ << "; phase " << phase;
+            if (error != 0 && known_.dominant) wrong("error", error);
+            if (error == 0) expect_below("residual", residual(matrix(), x, b, false), 20 * std::max(1e-5, 10 * solver.dparm(2)));
+        }
     }
 
     /// Either each equation of each column is fulfilled, or there is a word of warning. Then other values take the same way, and two

@@ -98,7 +98,7 @@ private:
 
     void start(Handle& handle)
     {
-        const int solver = script_.rarely();
+        const int solver = script_.below(4) == 0;
         vextralinit(handle.data(), &call_.type, &solver, iparm_.data(), dparm_.data(), &error_);
     }
     void release(Handle& handle)
@@ -118,7 +118,7 @@ private:
         }
         iparm_[2] = script_.rarely() ? 0 : std::clamp(iparm_[2], 1, 8);     // thousands of threads would only be slow
         iparm_[58] = 0;                                 // what METIS prints
-        if (script_.rarely()) dparm_[script_.below(64)] = odd_value(script_);
+        if (script_.below(8) == 0) dparm_[script_.below(script_.one_of({10, 64}))] = odd_value(script_);
     }
 
     void solve()
