@@ -55,7 +55,7 @@ int solve_without_factor(const Request& r)
     const bool transposed = r.iparm(Parameter::transposed) > 0;
     if (!transposed) r.iparm(Parameter::transposed) = -1;
     Outputs outputs;
-    outputs.memory.emplace();
+    outputs.memory = Outputs::Memory();
     outputs.factor_size = r.n;
     outputs.operations = 1000.0 * r.n;
     outputs.iteration = 0;

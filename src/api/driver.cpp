@@ -106,7 +106,7 @@ void Call::release_all()
     if (!any_handle(r_.pt)) return;
     release(r_.pt);
     handle_ = nullptr;
-    out_.memory.emplace();
+    out_.memory = Outputs::Memory();
 }
 
 void Call::release_factor()
@@ -115,7 +115,7 @@ void Call::release_factor()
     if (r_.number < 1 || r_.number > handle_->room)
         throw Failure(ErrorClass::input, ErrorNumber::released_number, "wrong matrix number, clean " + std::to_string(r_.number));
     if (handle_->slots.erase(r_.number) > 0) released_ = r_.number;
-    out_.memory.emplace();
+    out_.memory = Outputs::Memory();
 }
 
 void Call::analyse()

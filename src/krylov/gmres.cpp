@@ -18,7 +18,8 @@ Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, 
     log::status("[%s solving...]", title.c_str());
     log_rules(options, "     ", "\n");
 
-    auto& [V, r, w] = room;
+    std::vector<std::vector<T>>& V = room.basis;
+    std::vector<T>&r = room.r, &w = room.w;
     r.resize(b.size());
     w.resize(b.size());
     precondition<T>(M, b, r);
