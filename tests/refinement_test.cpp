@@ -82,6 +82,19 @@ TEST(Refinement, TellsWhenThereIsNoSolution)
     EXPECT_EQ(t.call(23, broken, b, x), -4);
 }
 
+/// The largest |b - A·x| in relation to |A|·|x| + |b|, equation by equation. Real values.
+double worst_equation(const Problem& p, const Vector& x, const Vector& b)
+{
+    Problem moduli = p;
+    Vector size = x;
+    for (Vector* values : {&moduli.a, &size})
+        for (double& value : *values) value = std::abs(value);
+    const Vector y = p.times(x), whole = moduli.times(size);
+    double worst = 0;
+    for (std::size_t i = 0; i < x.size(); ++i) worst = std::max(worst, std::abs(b[i] - y[i]) / (whole[i] + std::abs(b[i])));
+    return worst;
+}
+
 /// Without pivots that count as too small, and without being asked. Each column is a supernode, so rows cannot be interchanged.
 TEST(Refinement, StartsWhenPivotsGrow)
 {
@@ -105,7 +118,7 @@ TEST(Refinement, StartsWhenPivotsGrow)
         Vector b = random_vector(p.n), x;
         ASSERT_EQ(s.call(13, p, b, x), 0);
         EXPECT_EQ(s.iparm(14), 0);
-        EXPECT_LT(residual(p, x, b), c.left);
+        EXPECT_LT(worst_equation(p, x, b), c.left);
         Problem absent;                                     // solves need no matrix, but without one nothing is repaired
         absent.type = p.type;
         absent.n = p.n;
