@@ -100,6 +100,40 @@ TEST(IterativeMode, SolvesEveryColumnWhateverXHolds)
     EXPECT_LT(largest_difference(b, wanted), 1e-6);
 }
 
+TEST(IterativeMode, SolutionsInBNeedNoX)
+{
+    Problem p = grid(-2, 30, 30, 1, 3);
+    Iterative s(-2, 0.01);
+    s.iparm(6) = 1;
+    const std::vector<double> before = random_vector(p.n);
+    std::vector<double> b = before;
+    const int one = 1, phase = 13, messages = 0;
+    int error = 0, iparm[64];
+    double dparm[64];
+    for (int k = 0; k < 64; ++k) iparm[k] = s.iparm(k + 1), dparm[k] = s.dparm(k + 1);
+    vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, p.a.data(), p.ia.data(), p.ja.data(), nullptr, &one, iparm, &messages, b.data(),
+            nullptr, &error, dparm);
+    EXPECT_EQ(error, 0);
+    EXPECT_LT(residual(p, b, before), 1e-6);
+}
+
+TEST(IterativeMode, RightHandSidesOfAnySize)
+{
+    for (const int type : {-2, 6, 11}) {
+        Problem p = grid(type, 12, 12, 1, 5);
+        const std::vector<double> solution = some_solution(p), plain = p.times(solution);
+        for (const int exponent : {-1015, -700, 700, 1010}) {
+            SCOPED_TRACE(testing::Message() << type << " 2^" << exponent);
+            Solver s(type, 1, true);
+            std::vector<double> b = plain, x;
+            for (double& value : b) value = std::ldexp(value, exponent);
+            ASSERT_EQ(s.call(13, p, b, x), 0);
+            for (double& value : x) value = std::ldexp(value, -exponent);
+            EXPECT_LT(largest_difference(x, solution), 1e-4);
+        }
+    }
+}
+
 TEST(IterativeMode, PhasesInAnyOrderWithNewValues)
 {
     Problem p = grid(-2, 30, 30, 1, 3);

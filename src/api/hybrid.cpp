@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <limits>
+#include <vector>
 
 #include "api/handle.h"
 #include "base/error.h"
@@ -74,6 +75,9 @@ int iterate(const Request& r)
     Handle* const handle = any_handle(r.pt);
     std::shared_ptr<IterativeSolver> solver = handle ? handle->iterative : nullptr;
     if (!solver || (keeps && solver.use_count() > 2)) solver = std::make_shared<IterativeSolver>();
+    const bool replaces = r.solves() && r.iparm(Parameter::solution_in_b) == 1;
+    std::vector<double> own(replaces && !r.x ? r.values() : 0);
+    double* const x = own.empty() ? r.x : own.data();
     const IterativeResult result = solver->run(rules_of(r), {
         .phase = r.phase,
         .type = r.type,
@@ -84,7 +88,7 @@ int iterate(const Request& r)
         .a = r.a,
         .columns = r.columns,
         .b = r.b,
-        .x = r.x,
+        .x = x,
         .threads = r.iparm(Parameter::threads) < 1 ? allowed_threads() : r.iparm(Parameter::threads),
         .expected_negative = r.iparm(Parameter::expected_negative),
     });
@@ -104,7 +108,7 @@ int iterate(const Request& r)
     if (result.solved) {
         r.dparm(RealParameter::residual) = result.residual;
         r.dparm(RealParameter::steps) = result.steps;
-        if (r.iparm(Parameter::solution_in_b) == 1) std::copy_n(r.x, r.values(), r.b);
+        if (replaces) std::copy_n(x, r.values(), r.b);
     }
     return result.status;
 }

@@ -258,16 +258,43 @@ template <class T> void IterativeSolver::solve(const zema_pars& rules, const Ite
         const std::size_t first = std::size_t(call.n) * k;
         const std::span<const T> b(reinterpret_cast<const T*>(call.b) + first, call.n);
         const std::span<T> x(reinterpret_cast<T*>(call.x) + first, call.n);
-        Column column = solve_column(rules, A, b, x);
-        if (!is_accurate(rules, column.residual) && may_be_patient()) {
-            M_->iparam[MultilevelLdl::patient] = 1;
-            build<T>(rules, call);
-            column = solve_column(rules, A, b, x);
-        }
+        const Column column = solve_any_size(rules, call, A, b, x);
         result.steps = std::max(result.steps, column.steps);
         if (column.status != 0 && result.status == 0) result.status = column.status;
         if (!(column.residual <= result.residual)) result.residual = column.residual;
     }
+}
+
+/// The squares of very large and very small numbers don't exist: such a right-hand side is solved with a largest value near 1.
+template <class T>
+IterativeSolver::Column IterativeSolver::solve_any_size(const zema_pars& rules, const IterativeCall& call, const Operator<T>& A,
+                                                        std::span<const T> b, std::span<T> x)
+{
+    const double size = largest(b);
+    const bool fits = size == 0 || !std::isfinite(size) || (size > 1e-30 && size < 1e30);
+    if (fits || rules.stop_criterion != 0 || optimiser()) return solve_patiently(rules, call, A, b, x);
+    const double unit = std::ldexp(1, std::ilogb(size));
+    std::vector<T> right(b.begin(), b.end()), answer(x.size());
+    for (T& value : right) value /= unit;
+    Column column = solve_patiently<T>(rules, call, A, right, answer);
+    for (std::size_t i = 0; i < x.size(); ++i) {
+        x[i] = answer[i] * unit;
+        answer[i] = x[i] / unit;            // without what x can't hold
+    }
+    column.residual = relative_residual<T>(A, answer, right);
+    if (column.status == solved && !is_accurate(rules, column.residual)) column.status = stagnated;
+    return column;
+}
+
+template <class T>
+IterativeSolver::Column IterativeSolver::solve_patiently(const zema_pars& rules, const IterativeCall& call, const Operator<T>& A,
+                                                         std::span<const T> b, std::span<T> x)
+{
+    const Column column = solve_column(rules, A, b, x);
+    if (is_accurate(rules, column.residual) || !may_be_patient()) return column;
+    M_->iparam[MultilevelLdl::patient] = 1;
+    build<T>(rules, call);
+    return solve_column(rules, A, b, x);
 }
 
 /// Rows that wait can do harm. When they did, a factor without them is worth a try.

@@ -53,6 +53,10 @@ private:
     template <class T> void prepare(const zema_pars& rules, const IterativeCall& call);
     template <class T> void build(const zema_pars& rules, const IterativeCall& call);
     template <class T> void solve(const zema_pars& rules, const IterativeCall& call, IterativeResult& result);
+    template <class T>
+    Column solve_any_size(const zema_pars& rules, const IterativeCall& call, const Operator<T>& A, std::span<const T> b, std::span<T> x);
+    template <class T>
+    Column solve_patiently(const zema_pars& rules, const IterativeCall& call, const Operator<T>& A, std::span<const T> b, std::span<T> x);
     template <class T> Column solve_column(const zema_pars& rules, const Operator<T>& A, std::span<const T> b, std::span<T> x);
     void tell(const zema_pars& rules, const IterativeCall& call, IterativeResult& result) const;
     bool may_be_patient() const;
