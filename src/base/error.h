@@ -60,6 +60,12 @@ private:
     std::string message_;
 };
 
+inline void refuse_if(bool wrong, const char* why)
+{
+    if (wrong) throw Failure(ErrorClass::input, 0, why);
+}
+inline void require(bool condition, const char* otherwise) { refuse_if(!condition, otherwise); }
+
 struct OutOfMemory : std::bad_alloc {
     explicit OutOfMemory(std::size_t bytes) : bytes(bytes) {}
     std::size_t bytes;

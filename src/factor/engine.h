@@ -61,7 +61,8 @@ public:
     /// Only these supernodes. In factors with files they have been assembled before, and have taken in what earlier parts do to them.
     void run(Range part, int threads)
     {
-        // Half a millisecond, see bench/factorization. Where other programs keep a core busy, a large team waits many times longer for its last thread.
+        // Half a millisecond, see bench/factorization. Where other programs keep a core busy, a large team waits many times longer for its
+        // last thread.
         constexpr double worth_a_thread = 2e7;
         part_ = part;
         threads = int(std::clamp(effort(part) / worth_a_thread, 1.0, double(threads)));

@@ -15,11 +15,6 @@ namespace vx {
 
 namespace {
 
-void require(bool condition, const char* otherwise)
-{
-    if (!condition) throw Failure(ErrorClass::input, 0, otherwise);
-}
-
 void require_numbers(std::span<const double> x)
 {
     require(is_finite(std::int64_t(x.size()), x.data()), "The approximate inverse holds values that are no numbers.");

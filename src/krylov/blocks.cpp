@@ -34,11 +34,6 @@ OwnedPreconditioner new_for_block(int row)
     return nullptr;
 }
 
-void refuse_if(bool wrong, const char* why)
-{
-    if (wrong) throw Failure(ErrorClass::input, 0, why);
-}
-
 /// What is given, or equal parts.
 std::vector<int> checked_sizes(std::vector<int> given, int blocks, int n)
 {
@@ -73,10 +68,8 @@ template <class T> BlockRows<T>::BlockRows(const Entries<T>& A, const std::vecto
         }
         diagonal_.push_back(size > 0 ? make() : nullptr);
         if (!diagonal_.back()) continue;
-        Sparse<T> block = submatrix(A, first, end, first, end);
-        smat record = view(block);
-        diagonal_.back()->setup(diagonal_.back().get(), &record);
-        diagonal_.back()->A = nullptr;
+        const Sparse<T> block = submatrix(A, first, end, first, end);
+        set_up_inner(*diagonal_.back(), view(block));
     }
 }
 

@@ -257,7 +257,7 @@ std::vector<PlacedBlock> row_of_blocks(const Entries<double>& A, int I, int size
     const int first = A.rows.first(I * size), end = A.rows.end(I * size + size - 1);
     for (int k = first; k < end; ++k) columns.push_back(A.rows.index[k] / size);
     std::ranges::sort(columns);
-    columns.erase(std::ranges::unique(columns).begin(), columns.end());
+    columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
     std::vector<PlacedBlock> blocks;
     for (const int J : columns) blocks.push_back({J, DenseBlock(std::size_t(size) * size)});
     for (int t = 0; t < size; ++t)

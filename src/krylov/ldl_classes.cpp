@@ -12,25 +12,20 @@ namespace vx {
 
 namespace {
 
-void refuse_unless(bool condition, const char* otherwise)
-{
-    if (!condition) throw Failure(ErrorClass::input, 0, otherwise);
-}
-
 MultilevelRules multilevel_rules(const precon& M, int n)
 {
     using Level = MultilevelLdl;
     const int* integer = M.iparam;
     const double* number = M.rparam;
     const int threshold = integer[Level::threshold], tiny = integer[Level::tiny], pairs = integer[Level::pairs], order = integer[Level::order];
-    refuse_unless(order >= 0 && order <= 4, "Unknown reordering.");
-    refuse_unless(threshold == 0 || threshold == 1, "Unknown dropping style.");
-    refuse_unless(integer[Level::fill_strategy] == 1, "Max fill strategy unknown.");
-    refuse_unless(pairs == 0 || pairs == 1 || pairs == 3, "Unknown 2x2 pivoting strategy.");
+    require(order >= 0 && order <= 4, "Unknown reordering.");
+    require(threshold == 0 || threshold == 1, "Unknown dropping style.");
+    require(integer[Level::fill_strategy] == 1, "Max fill strategy unknown.");
+    require(pairs == 0 || pairs == 1 || pairs == 3, "Unknown 2x2 pivoting strategy.");
     const int compensation = integer[Level::compensation];
     const vec* const target = compensation == 1 ? static_cast<const vec*>(M.reserved1) : nullptr;
-    refuse_unless(compensation != 2, "ARPACK not available!");
-    refuse_unless(compensation == 0 || (target && int(target->n) == n && target->is_complex == M.is_complex),
+    require(compensation != 2, "ARPACK not available!");
+    require(compensation == 0 || (target && int(target->n) == n && target->is_complex == M.is_complex),
                   "Compensation needs a target vector of the matrix's length.");
     MultilevelRules rules;
     rules.order = LevelOrder(order);
@@ -177,9 +172,9 @@ std::vector<int> positions(int n, const perm* order)
     std::vector<int> result(n);
     std::iota(result.begin(), result.end(), 0);
     if (!order) return result;
-    refuse_unless(int(order->n) == n, "The permutation has another length than the matrix.");
+    require(int(order->n) == n, "The permutation has another length than the matrix.");
     std::copy_n(order->p, n, result.begin());
-    refuse_unless(!check_permutation(result), "The order of elimination is no permutation.");
+    require(!check_permutation(result), "The order of elimination is no permutation.");
     return result;
 }
 
@@ -202,7 +197,7 @@ std::vector<int> limits(const Sparse<double>& A, double fill)
 
 void set_fill(LdlRules& rules, int strategy, double fill, const smat& A)
 {
-    refuse_unless(strategy == 1 || strategy == 2, "Max fill strategy unknown.");
+    require(strategy == 1 || strategy == 2, "Max fill strategy unknown.");
     rules.fill = fill;
     const double whole = A.sym ? 2.0 * A.nnz - A.m : A.nnz;
     if (strategy == 1) LOG_DEBUG(" - Determine max_fill on avg. row length (max: %d).", int(std::min<double>(fill * whole / std::max(A.m, 1u), A.m)));
@@ -253,7 +248,7 @@ LdlRules neighbour_rules(const precon& M, const smat& A)
 {
     const double* const number = M.rparam;
     log::status("Setting up ILDL^T with Tridiagonal Pivoting (%e, %4.1e) ...", number[0], number[2] > 0 ? number[2] : double(A.m));
-    refuse_unless(M.iparam[4] == 0 || M.iparam[4] == 1, "Unknown 2x2 pivoting strategy.");
+    require(M.iparam[4] == 0 || M.iparam[4] == 1, "Unknown 2x2 pivoting strategy.");
     LOG_DEBUG(M.iparam[4] == 0 ? " - 2x2 DISABLED." : " - Tridiagonal 2x2 pivoting.");
     double largest = 0;
     for (unsigned k = 0; k < A.ia[A.m]; ++k) largest = std::max(largest, std::abs(A.a[k]));
@@ -273,7 +268,7 @@ LdlRules ordered_rules(const precon& M, const smat& A)
 {
     const int style = M.iparam[0];
     log::status("Setting up incomplete LDL^T + PERM (%s dropping, %4.1e, %4.1e) ...", style_name(style), M.rparam[0], M.rparam[1]);
-    refuse_unless(style >= 0 && style <= 2, "Unknown dropping style.");
+    require(style >= 0 && style <= 2, "Unknown dropping style.");
     LdlRules rules;
     rules.pairs = LdlRules::Pairs::none;
     rules.tiny = LdlRules::Tiny::replace;
@@ -288,10 +283,10 @@ LdlRules ordered_rules(const precon& M, const smat& A)
 LdlRules dissected_rules(const precon& M, const smat& A)
 {
     const int style = M.iparam[0];
-    refuse_unless(M.reserved1 && M.reserved2, "Need a `metis_partinf2' reordering and partitioning!");
-    refuse_unless(static_cast<const perm*>(M.reserved1)->n % 4 == 0, "The partition has no four entries for each part.");
-    refuse_unless(style == 0 || style == 1, style == 2 ? "Dropping style `2' not supported." : "Unknown dropping style.");
-    refuse_unless(M.iparam[1] == 1, "Max fill strategy unknown.");
+    require(M.reserved1 && M.reserved2, "Need a `metis_partinf2' reordering and partitioning!");
+    require(static_cast<const perm*>(M.reserved1)->n % 4 == 0, "The partition has no four entries for each part.");
+    require(style == 0 || style == 1, style == 2 ? "Dropping style `2' not supported." : "Unknown dropping style.");
+    require(M.iparam[1] == 1, "Max fill strategy unknown.");
     log::status("Setting up incomplete LDL^T PARILDLT (drop: %4.1e, %4.1e;  1x1: %4.1e;) ...", M.rparam[0], M.rparam[1], M.rparam[2]);
     LdlRules rules;
     rules.pairs = LdlRules::Pairs::none;
@@ -312,7 +307,7 @@ PlainLdl::PlainLdl(const smat& A, const LdlRules& rules, const perm* order)
 
 void PlainLdl::apply(const vec& x, vec& y, const perm* order)
 {
-    refuse_unless(x.n == work_.size() && y.n == x.n && (!order || order->n == x.n), "The vectors have another length than the factor.");
+    require(x.n == work_.size() && y.n == x.n && (!order || order->n == x.n), "The vectors have another length than the factor.");
     const auto place = [&](std::size_t i) { return order ? int(order->p[i]) : position_[i]; };
     for (std::size_t i = 0; i < work_.size(); ++i) work_[place(i)] = x.v[i];
     solve_lower<double>(factor_, work_.data());

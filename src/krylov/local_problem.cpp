@@ -92,8 +92,7 @@ void LocalProblem::solve_by_gmres(std::span<double> x)
     const OwnedPreconditioner M = new_preconditioner("ILDLT_BK");
     std::copy_n(std::array{0, 0, 1, 2, 0}.data(), 5, M->iparam);
     std::copy_n(std::array{1e-6, 1e-8, 5.0}.data(), 3, M->rparam);
-    smat matrix = view(B_);
-    M->setup(M.get(), &matrix);
+    set_up_inner(*M, view(B_));
     Options options;
     options.tolerance = 1e-5;
     options.steps = 50;

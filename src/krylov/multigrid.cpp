@@ -47,11 +47,11 @@ void require_known(const char* step, unsigned method, unsigned count)
 void split(Grid& grid, const Entries<double>& A, int fine_points, bool all)
 {
     const int n = A.rows.n;
-    grid.ff = window(A, 0, fine_points, 0, fine_points);
-    grid.fc = window(A, 0, fine_points, fine_points, n);
+    grid.ff = submatrix(A, 0, fine_points, 0, fine_points);
+    grid.fc = submatrix(A, 0, fine_points, fine_points, n);
     if (!all) return;
-    grid.cf = window(A, fine_points, n, 0, fine_points);
-    grid.cc = window(A, fine_points, n, fine_points, n);
+    grid.cf = submatrix(A, fine_points, n, 0, fine_points);
+    grid.cc = submatrix(A, fine_points, n, fine_points, n);
 }
 
 } // namespace
@@ -204,9 +204,7 @@ Sparse<double> IndependentSetMultigrid::coarsen(Grid& grid, int level)
         grid.smoother = new_preconditioner("ILUT");
         grid.smoother->iparam[0] = int(by.ilut_fill);
         grid.smoother->rparam[0] = by.ilut_thresh;
-        smat A = view(grid.own);
-        grid.smoother->setup(grid.smoother.get(), &A);
-        grid.smoother->A = nullptr;
+        set_up_inner(*grid.smoother, view(grid.own));
     }
 
     split(grid, grid.A, fine_points, true);
@@ -227,7 +225,7 @@ Sparse<double> IndependentSetMultigrid::coarsen(Grid& grid, int level)
 
     Stopwatch clock;
     Sparse<double> coarse = by.projection_method == 0 ? product<double>(grid.R, product<double>(grid.A, grid.P))
-                                                      : product<double>(grid.R, window(grid.A, 0, n, fine_points, n));
+                                                      : product<double>(grid.R, submatrix(grid.A, 0, n, fine_points, n));
     log::status("Calculating coarse level matrix took %f secs.", clock.lap());
     log::status("Sparsifying matrix, threshold: %e ... ", by.sparsify_fact);
     const double before = double(coarse.column.size());
@@ -282,8 +280,7 @@ void ClassicalMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const
                 int(&grid - grids().data()) + 1, int(grids().size()));
     if (!grid.smoother) {
         grid.smoother = new_preconditioner("DIAG");
-        smat A = view(grid.A);
-        grid.smoother->setup(grid.smoother.get(), &A);
+        set_up_inner(*grid.smoother, view(grid.A));
     }
     Options options;
     options.steps = options.restart = 5;

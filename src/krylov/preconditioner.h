@@ -103,6 +103,13 @@ template <class T> smat view(const Entries<T>& A)
 }
 template <class T> smat view(const Sparse<T>& A) { return view(Entries<T>(A)); }
 
+/// The set-up of a preconditioner inside for a matrix whose record doesn't last. Throws when it fails.
+inline void set_up_inner(precon& M, smat A)
+{
+    M.setup(&M, &A);
+    M.A = nullptr;
+}
+
 /// Runs work for a C caller; on a failure writes the reason to the log and returns what says so.
 template <class Result, class Work> Result guarded(Result failed, Work&& work) noexcept
 {

@@ -63,9 +63,7 @@ Augmented::Augmented(precon&, const smat& A)
     invert(order(adjacency_of_triangle(sum), {}, {}).perm, position_.data());
     system_ = permuted<double>(sum, position_);
     inner_ = new_inner();
-    smat record = view(system_);
-    inner_->setup(inner_.get(), &record);
-    inner_->A = nullptr;
+    set_up_inner(*inner_, view(system_));
     b_.resize(leading);
     x_.resize(leading);
 }

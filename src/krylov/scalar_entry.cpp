@@ -15,11 +15,6 @@ namespace {
 enum Method : unsigned { pcg, bicgstab, gmres, gmresdr, qmr, sqmr };
 enum Preconditioner : int { none = 0, diagonal = 1, neighbours = 2, ordered = 3, multilevel = 5, augmented = 6, threshold = 8, crout = 9, matched_diagonal = 11 };
 
-void refuse_if(bool wrong, const char* why)
-{
-    if (wrong) throw Failure(ErrorClass::input, 0, why);
-}
-
 bool is_whole(const IterativeCall& call) { return call.type == 11 || call.type == 1; }
 
 Matrix matrix_of(const IterativeCall& call)
@@ -228,16 +223,14 @@ void IterativeSolver::tell(const zema_pars& rules, const IterativeCall& call, It
 template <class T> void IterativeSolver::build(const zema_pars& rules, const IterativeCall& call)
 {
     Sparse<T> A = sorted_copy(matrix_of(call).rows, !is_whole(call), reinterpret_cast<const T*>(call.a));
-    smat record = view(A);
     if (code_ == augmented) log_hessian<T>(A);
     set_parameters(*M_, rules, call.threads);
     try {
-        M_->setup(M_.get(), &record);
+        set_up_inner(*M_, view(A));
     } catch (const Failure& failure) {
         if (failure.kind == ErrorClass::overflow || failure.kind == ErrorClass::memory) throw;
         throw Failure(ErrorClass::preconditioner, 0, failure.what());
     }
-    M_->A = nullptr;
 }
 
 template <class T> void IterativeSolver::solve(const zema_pars& rules, const IterativeCall& call, IterativeResult& result)

@@ -62,7 +62,7 @@ bool must_hold(const Matrix& matrix, int columns, const double* b, const double*
 {
     constexpr double enough = 1e-5;         // times 1e-10 leaves some roundings
     const Rows& rows = matrix.rows;
-    const int parts = is_complex(matrix.type) ? 2 : 1;
+    const int parts = vx::parts(matrix.type);
     const auto square = [=](const double* v) { return parts == 1 ? v[0] * v[0] : v[0] * v[0] + v[1] * v[1]; };
     for (; columns > 0; --columns, b += rows.n * parts, x += rows.n * parts) {
         double largest = 0, least = std::numeric_limits<double>::max();
@@ -246,7 +246,7 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
                            const RefineOptions& refine, int columns, const double* right_sides, double* x)
 {
     RefineResult result;
-    const std::int64_t length = std::int64_t(analysis.n) * (is_complex(matrix.type) ? 2 : 1), size = length * columns;
+    const std::int64_t length = std::int64_t(analysis.n) * parts(matrix.type), size = length * columns;
     const bool whole = gives_solutions(analysis, options);
     if (!whole || !is_there(matrix) || refine.steps == -99) {
         solve(analysis, factor, options, columns, right_sides, x);

@@ -166,11 +166,6 @@ template <class T> Sparse<T> permuted(const Entries<T>& A, std::span<const int> 
     return gathered(permute(A.rows, to, A.triangle), A, A.columns, A.triangle);
 }
 
-template <class T> Sparse<T> window(const Entries<T>& A, int r0, int r1, int c0, int c1)
-{
-    return gathered(window(A.rows, r0, r1, c0, c1), A, c1 - c0, false);
-}
-
 std::vector<int> product_starts(const Rows& A, const Rows& B, int columns)
 {
     std::vector<int> start(std::size_t(A.n) + 1), seen(columns, -1);
@@ -338,7 +333,6 @@ Sparse<Complex> complex_form(const Entries<double>& A)
     template Sparse<T> with_diagonal(const Entries<T>&);                                                                       \
     template Sparse<T> permuted(const Entries<T>&, std::span<const int>);                                                      \
     template void fill_product(const Entries<T>&, const Entries<T>&, const std::vector<int>&, int*, T*);                       \
-    template Sparse<T> window(const Entries<T>&, int, int, int, int);                                                          \
     template Sparse<T> product(const Entries<T>&, const Entries<T>&);                                                          \
     template Sparse<T> sum(const Entries<T>&, double, const Entries<T>&, double);                                              \
     template Sparse<T> condensed(const Entries<T>&, int);                                                                      \

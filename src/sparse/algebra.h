@@ -38,9 +38,6 @@ template <class T> Sparse<T> with_diagonal(const Entries<T>& A);
 /// Entry (i, j) moves to (to[i], to[j]). Keeps the kind of storage.
 template <class T> Sparse<T> permuted(const Entries<T>& A, std::span<const int> to);
 
-/// Rows r0 .. r1-1 and columns c0 .. c1-1 of a whole matrix.
-template <class T> Sparse<T> window(const Entries<T>& A, int r0, int r1, int c0, int c1);
-
 /// A B, for whole matrices. Places where sums cancel stay.
 template <class T> Sparse<T> product(const Entries<T>& A, const Entries<T>& B);
 

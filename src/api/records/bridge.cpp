@@ -65,11 +65,6 @@ void return_parameters(const Bridge& bridge, int* iparm, double* dparm)
     iparm[31] = 1;
 }
 
-void require(bool condition, const char* otherwise)
-{
-    if (!condition) throw Failure(ErrorClass::input, 0, otherwise);
-}
-
 void require_matrix(const smat* A) { require(A && A->a && A->m == A->n, "The direct solver needs a square matrix with values."); }
 
 /// With the defaults for A.

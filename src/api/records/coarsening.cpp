@@ -9,11 +9,6 @@ using namespace vx;
 
 namespace {
 
-void require(bool condition, const char* otherwise)
-{
-    if (!condition) throw Failure(ErrorClass::input, 0, otherwise);
-}
-
 /// A real matrix with both triangles, also for callers who have one.
 class Whole {
 public:

@@ -28,11 +28,6 @@ struct System {
     Matrix K;                   // numbered from 1
 };
 
-void refuse_if(bool wrong, const char* why)
-{
-    if (wrong) throw Failure(ErrorClass::input, 0, why);
-}
-
 void check(const System& system)
 {
     refuse_if(system.n < 1 || system.dense < 0 || system.dense > system.n || (system.n - system.dense) % 2 != 0,

@@ -22,11 +22,6 @@ constexpr const char* endings[] = {"The exact solution is x = x0",
                                    "The estimated condition number has exceeded machine precision",
                                    "The iteration limit has been reached"};
 
-void require(bool condition, const char* otherwise)
-{
-    if (!condition) throw Failure(ErrorClass::input, 0, otherwise);
-}
-
 void require_real(const smat* A, const vec* x, const vec* b)
 {
     require(A && A->a && x && b, "A matrix with values and two vectors are needed.");

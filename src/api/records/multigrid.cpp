@@ -28,11 +28,6 @@ int solve_shown(direct_factorization* obj, int columns, double* X, double* B)
     return 0;
 }
 
-void require(bool condition, const char* otherwise)
-{
-    if (!condition) throw Failure(ErrorClass::input, 0, otherwise);
-}
-
 Entries<double> checked(const smat* A)
 {
     require(A && A->a && A->m == A->n && !A->is_complex, "A square real matrix is needed.");

@@ -17,11 +17,6 @@ using namespace vx;
 
 namespace {
 
-void require(bool condition, const char* otherwise)
-{
-    if (!condition) throw Failure(ErrorClass::input, 0, otherwise);
-}
-
 struct ReleaseMatrix { void operator()(smat* A) const { vx::release(A); } };
 using OwnedMatrix = std::unique_ptr<smat, ReleaseMatrix>;
 

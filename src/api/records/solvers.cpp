@@ -17,11 +17,6 @@ using namespace vx;
 
 namespace {
 
-void require(bool condition, const char* otherwise)
-{
-    if (!condition) throw Failure(ErrorClass::input, 0, otherwise);
-}
-
 void check(const smat* A, const vec* x, const vec* b)
 {
     require(A && A->a && x && b, "A solver needs a matrix with values and two vectors.");
