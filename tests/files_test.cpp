@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <cmath>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <sstream>
 #include <thread>
 
@@ -181,6 +184,79 @@ TEST(FactorFiles, AreWholeOrNotThere)
     EXPECT_EQ(s.call(22, p), -4);
     std::filesystem::current_path(folder.path());
     EXPECT_EQ(s.call(23, p), 0);
+}
+
+TEST(FactorFiles, AreReplacedTogether)
+{
+    const Folder folder;
+    Problem p = grid(-2, 6, 6, 6, 5);
+    Solver s(-2);
+    s.iparm(50) = 2;
+    s.iparm(21) = 1;
+    ASSERT_EQ(s.call(12, p), 0);
+    const auto contents = [] {
+        std::map<std::string, std::string> all;
+        for (const auto& entry : std::filesystem::directory_iterator("."))
+            if (entry.is_regular_file()) all[entry.path().filename().string()] = content(entry.path().string());
+        return all;
+    };
+    for (double& value : p.a) value *= 3;
+    for (const char* name : {"vextral-ooc-domain-5.mat", "small-ooc-domain-4.mat", "vextral-factor-diag.mat", "vextral-factor-diag2.mat"}) {
+        SCOPED_TRACE(name);
+        std::filesystem::remove(name);
+        std::filesystem::create_directory(name);            // nothing can replace that
+        const auto before = contents();
+        EXPECT_EQ(s.call(22, p), -4);
+        EXPECT_EQ(contents(), before);
+        std::filesystem::remove(name);
+        ASSERT_EQ(s.call(22, p), 0);
+        for (double& value : p.a) value *= 3;
+    }
+}
+
+TEST(FactorFiles, ThatOthersWriteIntoAreRefused)
+{
+    const Folder folder;
+    Problem p = grid(-2, 6, 6, 6, 5);
+    std::vector<double> b = p.times(std::vector<double>(p.n, 1)), x;
+    Solver s(-2);
+    s.iparm(50) = 2;
+    s.iparm(8) = -99;                                       // nobody looks at the solution
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    std::string text = content("vextral-ooc-domain-2.mat");
+    for (std::size_t i = 2; i < text.size(); i += 25) text[i] = '7';
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));     // clocks of files are coarse
+    std::ofstream("vextral-ooc-domain-2.mat") << text;
+    EXPECT_EQ(s.call(33, p, b, x), -4);
+}
+
+TEST(FactorFiles, StayTogetherWhenAnotherThreadChangesTheDirectory)
+{
+    const Folder folder;
+    std::filesystem::create_directory("a");
+    std::filesystem::create_directory("b");
+    std::filesystem::current_path("a");
+    std::atomic<bool> done = false;
+    std::thread traveller([&] {
+        for (int k = 0; !done; ++k) {
+            std::filesystem::current_path(folder.path() / (k % 2 == 0 ? "b" : "a"));
+            std::this_thread::sleep_for(std::chrono::microseconds(300));
+        }
+    });
+    Problem p = grid(-2, 12, 12, 12, 6.5);
+    std::vector<double> b = p.times(std::vector<double>(p.n, 1)), x;
+    for (int k = 0; k < 5; ++k) {
+        Solver s(-2, 2);
+        s.iparm(50) = 2;
+        EXPECT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_LE(residual(p, x, b), 1e-14);
+    }
+    done = true;
+    traveller.join();
+    for (const char* name : {"a", "b"}) {
+        std::filesystem::current_path(folder.path() / name);
+        EXPECT_TRUE(count_files("") == 0 || count_files("") == 5 + 4 + 1) << name << " holds " << count_files("");
+    }
 }
 
 TEST(FactorFiles, AreFoundAgainWithoutDescriptors)

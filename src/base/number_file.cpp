@@ -33,8 +33,8 @@ double parse(const char* text)
 
 } // namespace
 
-NumberFile::NumberFile(std::string name, int numbers, bool ends_in_blank, Open how)
-    : PartFile(std::move(name), how), numbers_(numbers), length_(numbers * (width + 1) + ends_in_blank)
+NumberFile::NumberFile(std::string name, int numbers, bool ends_in_blank, Open how, std::shared_ptr<const WorkingFolder> folder)
+    : PartFile(std::move(name), how, std::move(folder)), numbers_(numbers), length_(numbers * (width + 1) + ends_in_blank)
 {
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include "base/part_file.h"
@@ -12,7 +13,7 @@ namespace vx {
 class NumberFile : public PartFile {
 public:
     /// numbers: on each line.
-    NumberFile(std::string name, int numbers, bool ends_in_blank = false, Open how = Open::anew);
+    NumberFile(std::string name, int numbers, bool ends_in_blank, Open how, std::shared_ptr<const WorkingFolder> folder);
 
     // Some lines, the first one being 0. values: doubles.
     void write(std::int64_t first, const void* values, std::int64_t lines, int threads);

@@ -56,24 +56,37 @@ BearsFileLimit::~BearsFileLimit()
     errno = reason;
 }
 
-PartFile::PartFile(std::string name, Open how) : name_(std::move(name))
+WorkingFolder::WorkingFolder() : descriptor_(open(".", O_PATH | O_DIRECTORY | O_CLOEXEC))
+{
+    const int reason = errno;
+    if (descriptor_ < 0) throw Failure(ErrorClass::numerical, reason, std::string("cannot open the working directory: ") + std::strerror(reason));
+    std::error_code gone;
+    path_ = std::filesystem::current_path(gone).string();
+}
+
+WorkingFolder::~WorkingFolder() { close(descriptor_); }
+
+PartFile::PartFile(std::string name, Open how, std::shared_ptr<const WorkingFolder> folder)
+    : name_(std::move(name)), folder_(std::move(folder)), path_(folder_->path())
 {
     if (how == Open::existing) {
-        descriptor_ = open(name_.c_str(), O_RDONLY | O_CLOEXEC);
+        descriptor_ = openat(folder_->descriptor(), name_.c_str(), O_RDONLY | O_CLOEXEC);
         if (descriptor_ < 0) fail("open");
+        identity_ = identity(descriptor_);
+        folder_.reset();
         return;
     }
     static std::atomic<unsigned> drafts{0};
     do {
         draft_ = name_ + "." + std::to_string(getpid()) + "." + std::to_string(drafts++);
-        descriptor_ = open(draft_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+        descriptor_ = openat(folder_->descriptor(), draft_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     } while (descriptor_ < 0 && errno == EEXIST);
     if (descriptor_ < 0) fail("create");
 }
 
 PartFile::~PartFile()
 {
-    if (!draft_.empty()) unlink(draft_.c_str());
+    if (!draft_.empty()) unlinkat(folder_->descriptor(), draft_.c_str(), 0);
     if (descriptor_ >= 0) close(descriptor_);
 }
 
@@ -91,10 +104,20 @@ void PartFile::write(std::size_t position, const void* data, std::size_t bytes)
     if (!transfer(static_cast<const char*>(data), bytes, position, write)) fail("write");
 }
 
+void PartFile::check_name() const
+{
+    struct stat about{};
+    if (fstatat(folder_->descriptor(), name_.c_str(), &about, AT_SYMLINK_NOFOLLOW) != 0 || !S_ISDIR(about.st_mode)) return;
+    errno = EISDIR;
+    fail("replace");
+}
+
 void PartFile::publish()
 {
-    if (std::rename(draft_.c_str(), name_.c_str()) != 0) fail("rename");
+    if (descriptor_ >= 0) identity_ = identity(descriptor_);
+    if (renameat(folder_->descriptor(), draft_.c_str(), folder_->descriptor(), name_.c_str()) != 0) fail("rename");
     draft_.clear();
+    folder_.reset();
 }
 
 void PartFile::read(std::size_t position, void* data, std::size_t bytes) const
@@ -103,15 +126,18 @@ void PartFile::read(std::size_t position, void* data, std::size_t bytes) const
         const auto read = [&](char* to, std::size_t count, off_t at) { return pread(descriptor, to, count, at); };
         return transfer(static_cast<char*>(data), bytes, position, read);
     };
+    const auto read_unchanged = [&](int descriptor) {
+        errno = ESTALE;
+        return identity(descriptor) == identity_ && read_from(descriptor);
+    };
     if (descriptor_ >= 0) {
-        if (!read_from(descriptor_)) fail("read");
+        if (!(draft_.empty() ? read_unchanged(descriptor_) : read_from(descriptor_))) fail("read");
         return;
     }
     const std::lock_guard turn(turn_);
-    const int descriptor = open((folder_ + "/" + (draft_.empty() ? name_ : draft_)).c_str(), O_RDONLY | O_CLOEXEC);
+    const int descriptor = open((path_ + "/" + (draft_.empty() ? name_ : draft_)).c_str(), O_RDONLY | O_CLOEXEC);
     if (descriptor < 0) fail("open");
-    errno = ESTALE;
-    const bool done = identity(descriptor) == identity_ && read_from(descriptor);
+    const bool done = read_unchanged(descriptor);
     const int reason = errno;
     close(descriptor);
     errno = reason;
@@ -121,8 +147,6 @@ void PartFile::read(std::size_t position, void* data, std::size_t bytes) const
 void PartFile::rest()
 {
     if (descriptor_ < 0) return;
-    std::error_code error;
-    folder_ = std::filesystem::current_path(error).string();
     identity_ = identity(descriptor_);
     close(descriptor_);
     descriptor_ = -1;

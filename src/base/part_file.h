@@ -3,6 +3,7 @@
 #include <csignal>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <string>
 
@@ -22,23 +23,43 @@ private:
     bool waiting_;          // a signal of somebody else
 };
 
+/// What is the working directory now, wherever other threads of the process take it later.
+class WorkingFolder {
+public:
+    WorkingFolder();
+    ~WorkingFolder();
+    WorkingFolder(const WorkingFolder&) = delete;
+    WorkingFolder& operator=(const WorkingFolder&) = delete;
+
+    int descriptor() const { return descriptor_; }
+    const std::string& path() const { return path_; }
+
+private:
+    int descriptor_;
+    std::string path_;
+};
+
 /// A file in the working directory that keeps part of a factor. It is written beside its name and replaces what stood there as
 /// a whole: nobody sees half a file, and after a failure the old one is still there. What was written can be read back through
 /// this object whatever happens to the name, the directory or other files of the same name; the file itself stays when the
-/// object goes.
+/// object goes. When somebody else writes into the file itself, reading fails.
 ///
 /// Failures of the system are thrown as Failure of the numerical class.
 class PartFile {
 public:
     enum class Open { anew, existing };         // existing: to read what somebody else has written
 
-    explicit PartFile(std::string name, Open how = Open::anew);
+    explicit PartFile(std::string name, Open how = Open::anew,
+                      std::shared_ptr<const WorkingFolder> folder = std::make_shared<WorkingFolder>());
     ~PartFile();
     PartFile(const PartFile&) = delete;
     PartFile& operator=(const PartFile&) = delete;
 
     void append(const void* data, std::size_t bytes);
     void write(std::size_t position, const void* data, std::size_t bytes);
+
+    /// Fails when something has the name that no file can replace. Files that belong together are all asked before the first is published.
+    void check_name() const;
 
     /// Gives the file its name. Without this it disappears with the object.
     void publish();
@@ -60,10 +81,11 @@ private:
     [[noreturn]] void fail(const char* action) const;
 
     std::string name_, draft_;          // draft_: where it is until published
+    std::shared_ptr<const WorkingFolder> folder_;       // until published
+    const std::string path_;            // of the folder
     int descriptor_;                    // -1: at rest
-    std::string folder_;                // the rest is about files at rest
-    Identity identity_{};
-    mutable std::mutex turn_;           // one descriptor at a time
+    Identity identity_{};               // of a file that is published or at rest
+    mutable std::mutex turn_;           // files at rest: one descriptor at a time
 };
 
 } // namespace vx

@@ -27,11 +27,13 @@ public:
         for (std::size_t k = 0; k < files_.parts.size(); ++k) compute(k);
         const auto diagonal = write_pivots("vextral-factor-diag.mat", 0);
         const auto joint = factor_.options.pairs ? write_pivots("vextral-factor-diag2.mat", 1) : nullptr;
-        for (const auto& file : files_.values) file->publish();
-        for (const auto& file : outside_)
-            if (file) file->publish();
-        diagonal->publish();
-        if (joint) joint->publish();
+        std::vector<NumberFile*> all{diagonal.get()};
+        if (joint) all.push_back(joint.get());
+        for (const auto* const files : {&files_.values, &outside_})
+            for (const auto& file : *files)
+                if (file) all.push_back(file.get());
+        for (const NumberFile* file : all) file->check_name();
+        for (NumberFile* file : all) file->publish();
         if (scarce_) rest();
     }
 
@@ -132,7 +134,7 @@ private:
     /// Once the process has run out of descriptors, no file keeps one.
     std::unique_ptr<NumberFile> create(const std::string& name, bool ends_in_blank = false)
     {
-        const auto create = [&] { return std::make_unique<NumberFile>(name, numbers, ends_in_blank); };
+        const auto create = [&] { return std::make_unique<NumberFile>(name, numbers, ends_in_blank, PartFile::Open::anew, folder_); };
         if (!scarce_) {
             try {
                 return create();
@@ -156,6 +158,7 @@ private:
     Factor& factor_;
     FactorFiles& files_;
     const int threads_;
+    const std::shared_ptr<const WorkingFolder> folder_ = std::make_shared<WorkingFolder>();
     std::vector<std::unique_ptr<NumberFile>> outside_;      // by part; null: no later part needs anything of it
     const std::vector<char> all_;                           // no choice of supernodes
     Engine<Family> engine_;

@@ -55,7 +55,10 @@ void load(const Analysis& a, Range supernodes, int threads, Factor& factor)
 void open_files(const Analysis& a, Factor& factor)
 {
     const int numbers = is_complex(factor.type) ? 2 : 1;
-    const auto open = [&](const std::string& name) { return std::make_unique<NumberFile>(name, numbers, false, PartFile::Open::existing); };
+    const auto folder = std::make_shared<const WorkingFolder>();
+    const auto open = [&](const std::string& name) {
+        return std::make_unique<NumberFile>(name, numbers, false, PartFile::Open::existing, folder);
+    };
     factor.files = std::make_shared<FactorFiles>();
     factor.files->parts = file_parts(a);
     for (const FilePart& part : factor.files->parts) factor.files->values.push_back(open(part.name));
