@@ -59,7 +59,8 @@ BearsFileLimit::~BearsFileLimit()
 WorkingFolder::WorkingFolder() : descriptor_(open(".", O_PATH | O_DIRECTORY | O_CLOEXEC))
 {
     const int reason = errno;
-    if (descriptor_ < 0) throw Failure(ErrorClass::numerical, reason, std::string("cannot open the working directory: ") + std::strerror(reason));
+    if (descriptor_ < 0)
+        throw Failure(ErrorClass::numerical, reason, std::string("cannot open the working directory: ") + std::strerror(reason));
     std::error_code gone;
     path_ = std::filesystem::current_path(gone).string();
 }

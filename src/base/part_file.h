@@ -58,7 +58,8 @@ public:
     void append(const void* data, std::size_t bytes);
     void write(std::size_t position, const void* data, std::size_t bytes);
 
-    /// Fails when something has the name that no file can replace. Files that belong together are all asked before the first is published.
+    /// Fails when a directory has the name, which no file can replace. Files that belong together are all asked before the first
+    /// is published.
     void check_name() const;
 
     /// Gives the file its name. Without this it disappears with the object.

@@ -134,7 +134,9 @@ private:
     /// Once the process has run out of descriptors, no file keeps one.
     std::unique_ptr<NumberFile> create(const std::string& name, bool ends_in_blank = false)
     {
-        const auto create = [&] { return std::make_unique<NumberFile>(name, numbers, ends_in_blank, PartFile::Open::anew, folder_); };
+        const auto create = [&] {
+            return std::make_unique<NumberFile>(name, numbers, ends_in_blank, PartFile::Open::anew, folder_);
+        };
         if (!scarce_) {
             try {
                 return create();
