@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <thread>
 
@@ -76,17 +77,16 @@ void work_without_memory()
     for (std::size_t size = 1 << 20; size >= 16; size /= 2)
         do taken = std::malloc(size);
         while (taken);
-    try {
-        on_team(1, [] {});
-    } catch (const std::bad_alloc&) {
-        std::_Exit(7);
-    }
+    std::atomic<int> working{0};
+    on_team(4, [&] { ++working; });
+    if (working == 1) std::_Exit(7);
 }
 
-TEST(Team, ThrowsWhereOpenMPWouldEndTheProcess)
+TEST(Team, IsOneThreadWhereOpenMPWouldEndTheProcess)
 {
 #if defined(__SANITIZE_ADDRESS__) || defined(__clang__)       // which builds for the thread sanitizer
     GTEST_SKIP() << "the sanitizer needs the address space";
 #endif
+    GTEST_FLAG_SET(death_test_style, "threadsafe");         // a mere fork would have one thread in any case
     EXPECT_EXIT(work_without_memory(), testing::ExitedWithCode(7), "");
 }

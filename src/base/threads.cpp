@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <new>
 #include <thread>
-#include <vector>
 
 namespace vx {
 
@@ -40,7 +39,8 @@ const std::size_t stack_size = [] {
 /// Starts so many threads that live side by side for a moment. Returns how many the system granted.
 int try_threads(int count)
 {
-    std::vector<pthread_t> threads(count);
+    const std::unique_ptr<pthread_t[]> threads(new (std::nothrow) pthread_t[count]);
+    if (!threads) return 0;
     std::atomic<int> end{0};
     const auto wait = [](void* end) -> void* {
         static_cast<std::atomic<int>*>(end)->wait(0);
@@ -84,6 +84,15 @@ private:
     std::atomic<const std::function<void()>*> work_{nullptr};
 };
 
+bool has_spare_memory()
+{
+    constexpr std::size_t plenty = 60000;       // small enough to stay with the heap when it is released
+    void* const spare = std::malloc(plenty);
+    asm volatile("" : : "r"(spare) : "memory"); // or the compiler leaves it all out
+    std::free(spare);
+    return spare != nullptr;
+}
+
 } // namespace
 
 int allowed_threads()
@@ -94,11 +103,7 @@ int allowed_threads()
 
 void keep_spare_memory()
 {
-    constexpr std::size_t plenty = 60000;       // small enough to stay with the heap when it is released
-    void* const spare = std::malloc(plenty);
-    if (!spare) throw std::bad_alloc();
-    asm volatile("" : : "r"(spare) : "memory"); // or the compiler leaves it all out
-    std::free(spare);
+    if (!has_spare_memory()) throw std::bad_alloc();
 }
 
 bool has_lost_threads()
@@ -129,8 +134,7 @@ bool on_deputy(const std::function<void()>& work)
 Team granted_team(int wanted)
 {
     thread_local int last = 1;
-    keep_spare_memory();
-    if (wanted <= 1 || has_lost_threads()) return {1, 1};
+    if (wanted <= 1 || has_lost_threads() || !has_spare_memory()) return {1, 1};
     if (wanted > last && try_threads(wanted - 1) < wanted - 1) return {1, 1};
     const int allowed = omp_get_max_threads();
     last = std::max(wanted, allowed == 1 ? last : std::min(last, allowed));     // 1: that is what SerialBlas sets

@@ -28,7 +28,7 @@ struct Team {
     int working, size;
 };
 
-/// All that are wanted, or 1 when the system would refuse some, for which OpenMP ends the process. Keeps spare memory, too.
+/// All that are wanted, or 1 where OpenMP would end the process: when the system refuses some, or there is no memory for a region.
 Team granted_team(int wanted);
 
 /// After a fork() the new process waits forever for the threads that OpenMP kept and that did not come along, so its first thread, for
@@ -64,6 +64,7 @@ template <class Work> void on_team_with_tasks(int threads, Work&& work)
 {
     const int team = granted_team(threads).working;
     if (team == 1 && !omp_in_parallel()) return work();     // tasks would else go to the threads of the caller
+    keep_spare_memory();
     #pragma omp parallel num_threads(team)
     #pragma omp single
     work();
