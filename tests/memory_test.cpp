@@ -16,6 +16,7 @@
 #include "support/folder.h"
 #include "support/solver.h"
 #include "vextral_records.h"
+#include "vextral_services.h"
 
 namespace {
 
@@ -111,6 +112,21 @@ TEST(MemoryOfServices, OrderingsKeepTheOrderWithout)
     std::free(matrix);
     EXPECT_EQ(std::vector(perm, perm + 2), (std::vector{0, 1}));
     EXPECT_EQ(std::vector(domain, domain + 2), (std::vector{0, 1}));
+}
+
+TEST(MemoryOfServices, NothingIsThrownAtCallers)
+{
+    const int n = 2, one = 1, zero = 0, ia[] = {1, 2, 3}, ja[] = {1, 2};
+    const double a[] = {2, 4}, step = 1;
+    double x[] = {2, 4}, log_determinant;
+    int error = 0, positive, negative;
+    for_good = true;
+    left = 0;
+    diag_vextral_(&n, &one, ia, ja, a, x, x, &error, &zero, &one, &positive, &negative, &log_determinant);
+    wr_test_cgs_("('a line that is too long to be kept without memory',f4.0)", &one, &step, &one);
+    left = plenty;
+    EXPECT_EQ(error, 1);
+    EXPECT_EQ(x[1], 4) << "the right-hand side is still there";
 }
 
 /// Starves work of each allocation and all that follow. check(failed) tells whether it was refused. The test itself takes memory, too; where

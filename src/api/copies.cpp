@@ -54,7 +54,7 @@ EXPORT void symcsr_to_fullcsr_(const int* n, int* ia, int* ja, double* a, const 
 {
     try {
         if (*mtype == -2 || *mtype == 6) vx::WholeMatrix({*n, ia, ja, 1}, *mtype == 6).write(ia, ja, a);
-    } catch (const std::bad_alloc&) {       // before anything is written
+    } catch (const std::exception&) {       // before anything is written
     }
 }
 

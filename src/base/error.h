@@ -33,8 +33,7 @@ struct ErrorNumber {
 
 /// The parts of a handle that memory failures are reported for.
 enum class Area : int {
-    control = -100, slots = -200, ordering = -400, adjacency = -600, symbolic = -700, structure = -800,
-    buffer = -900, schedule = -1000, factor = -1100, work = -1200, iteration = -1300,
+    control = -100, ordering = -400, adjacency = -600, symbolic = -700, structure = -800, factor = -1100, work = -1200,
 };
 
 /// Lines of the error report as callers see them.
@@ -81,6 +80,8 @@ template <class Work> int error_word(ErrorClass without_memory, Work&& work) noe
         return int(failure.kind);
     } catch (const std::bad_alloc&) {
         return int(without_memory);
+    } catch (...) {
+        return int(ErrorClass::internal);
     }
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <new>
 #include <numeric>
 #include <utility>
 #include <vector>
@@ -79,6 +78,7 @@ EXPORT void etdr_vextral_(const int* n, const int* ndom, const int* lddist, cons
 EXPORT void lnnt_vextral_(const int* n, const int* xadj, const int* adjncy, const int* perm, const int* invp, const int* parent,
                           std::int64_t* entries, int* rowcount, int* colcount, int* marker)
 {
+    *entries = *n;
     std::fill_n(rowcount, *n, 0);
     std::fill_n(colcount, *n, 1);
     std::fill_n(marker, *n, 0);
@@ -88,8 +88,8 @@ EXPORT void lnnt_vextral_(const int* n, const int* xadj, const int* adjncy, cons
                 marker[j - 1] = i;
                 ++rowcount[i - 1];
                 ++colcount[j - 1];
+                ++*entries;
             }
-    *entries = std::accumulate(rowcount, rowcount + *n, std::int64_t(*n));
 }
 
 EXPORT void fndspa_vextral_(const int* parent, const int* colcount, std::int64_t* nsub, int* nsuper, int* snode, const int* maxsup,

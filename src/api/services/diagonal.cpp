@@ -1,7 +1,6 @@
 // Systems whose matrix has one entry in each row and column, as services of their own.
 
 #include <algorithm>
-#include <new>
 
 #include "api/export.h"
 #include "solve/diagonal.h"
@@ -12,30 +11,26 @@ namespace vx {
 
 namespace {
 
-/// The checks may need memory when columns are interchanged. Without it no row can be accepted.
-DiagonalCheck checked(const Matrix& matrix)
-{
-    try {
-        return check_diagonal(matrix);
-    } catch (const std::bad_alloc&) {
-        return {.error = 1};
-    }
-}
+constexpr DiagonalCheck no_memory{.error = 1};          // no row can be accepted
 
 DiagonalCheck solve(const Matrix& matrix, int columns, double* b, double* x, bool overwrite, bool only_check)
-{
-    const DiagonalCheck check = checked(matrix);
+try {
+    const DiagonalCheck check = check_diagonal(matrix);
     if (check.error != 0 || only_check) return check;
     solve_diagonal(matrix, false, columns, b, x);
     if (overwrite) std::copy_n(x, std::size_t(matrix.rows.n) * columns * parts(matrix.type), b);
     return check;
+} catch (...) {
+    return no_memory;
 }
 
 int invert(const Matrix& matrix, double* values)
-{
-    const DiagonalCheck check = checked(matrix);
+try {
+    const DiagonalCheck check = check_diagonal(matrix);
     if (check.error == 0) invert_diagonal(matrix, values);
     return check.error;
+} catch (...) {
+    return no_memory.error;
 }
 
 Matrix real(int n, const int* ia, const int* ja, const double* a) { return {MatrixType::real_general, {n, ia, ja, 1}, a}; }

@@ -1,7 +1,6 @@
 // Graphs of matrices and their elimination trees, on arrays that are numbered from 1.
 
 #include <algorithm>
-#include <new>
 #include <vector>
 
 #include "api/export.h"
@@ -100,13 +99,12 @@ EXPORT void etee2_vextral_(const int* n, const int*, const int*, const int*, con
                            const int* invp, int* position, int* parent, int*)
 {
     std::copy_n(invp, *n, position);
-    try {
+    const bool done = succeeds([&] {
         const vx::Pattern graph = without_loops({*n, xadj, adjncy, 1});
         const std::vector<int> tree = vx::elimination_tree(renumbered(graph, from_0(perm, *n), from_0(invp, *n)));
         vx::write_from_1(tree, parent);
-    } catch (const std::bad_alloc&) {
-        *parent = -1;
-    }
+    });
+    if (!done) *parent = -1;
 }
 
 EXPORT void betee_vextral_(const int* n, const int* parent, int* fson, int* brothr)

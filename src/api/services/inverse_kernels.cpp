@@ -1,7 +1,6 @@
 // Selected inversion and Schur complement of factors that programs keep in arrays of their own.
 
 #include <algorithm>
-#include <new>
 #include <optional>
 #include <vector>
 

@@ -68,7 +68,7 @@ EXPORT int mps_vextral(std::int64_t, std::int64_t, std::int64_t, int n, const in
         std::ranges::copy(found.row_log, col_log);
         for (int j = 0; j < n; ++j) row_log[j] = found.column_log[match[j]];
         return done;
-    } catch (const std::bad_alloc&) {
+    } catch (const std::exception&) {
         return out_of_memory;
     }
 }

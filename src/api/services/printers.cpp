@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "api/export.h"
+#include "api/services/succeeds.h"
 #include "base/text.h"
 #include "vextral_services.h"
 
@@ -58,15 +59,17 @@ EXPORT void wr_test_cgs_(const char* format, const int* count, const double* val
     const char* text = std::strchr(format, '\'');
     const char* end = text ? std::strchr(text + 1, '\'') : nullptr;
     if (*level <= 0 || !end) return;
-    std::string line(text + 1, end);
-    for (int k = 0; k < *count && (end = std::strpbrk(end, "fe)")) && *end != ')'; ++k) {
-        const bool fixed = *end == 'f';
-        char* point;
-        const int width = int(std::strtol(end + 1, &point, 10));
-        line += fixed ? vx::whole(values[k], width) : vx::scientific(values[k], width, std::atoi(point + 1));
-        end = point;
-    }
-    vx::print_line(line);
+    vx::succeeds([&] {
+        std::string line(text + 1, end);
+        for (int k = 0; k < *count && (end = std::strpbrk(end, "fe)")) && *end != ')'; ++k) {
+            const bool fixed = *end == 'f';
+            char* point;
+            const int width = int(std::strtol(end + 1, &point, 10));
+            line += fixed ? vx::whole(values[k], width) : vx::scientific(values[k], width, std::atoi(point + 1));
+            end = point;
+        }
+        vx::print_line(line);
+    });
 }
 
 EXPORT void getj8_comi_(int64_t* value, const int* pair) { std::memcpy(value, pair, sizeof *value); }
