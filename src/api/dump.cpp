@@ -69,7 +69,7 @@ bool has_values(const Request& r) { return std::abs(r.phase % 10) >= 2 && r.a; }
 /// Partial solves may come with shorter ones.
 bool has_whole_vectors(const Request& r) { return r.iparm(Parameter::partial_solve) != 2; }
 
-void write_value(std::FILE* file, bool complex, const double* values, int k, const char* end = "\n")
+void write_value(std::FILE* file, bool complex, const double* values, std::ptrdiff_t k, const char* end = "\n")
 {
     if (complex) std::fprintf(file, "%32.24e %32.24e%s", values[2 * k], values[2 * k + 1], end);
     else std::fprintf(file, "%32.24e\n", values[k]);

@@ -86,7 +86,7 @@ void print_matrix(const Request& request, const Analysis& analysis)
     line(" < Linear system Ax = b>%s", solve_options(request, analysis.plan).transposed ? " <transpose>" : "");
     line("             #equations:                                     %d", analysis.n);
     line("             #non-zeros in A:                                %d", analysis.entries);
-    line("             non-zeros in A (%%):                             %f", 100 * analysis.entries / (n * n));
+    line("             non-zeros in A (%%):                             %f", 100.0 * analysis.entries / (n * n));
     line("             #right-hand sides:                              %d\n", request.columns);
 }
 

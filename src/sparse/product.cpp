@@ -345,7 +345,7 @@ void Product::apply_as(int columns, const double* x_values, const double* b_valu
                 scatter<F, width, measured>(matrix_, part, x + (start + k) * n, sums + k * sums_ + part.sums * width);
             });
         });
-        for_each_on_team(threads, int(n + chunk - 1) / chunk, [&](int piece) {
+        for_each_on_team(threads, int((n + chunk - 1) / chunk), [&](int piece) {
             const int first = piece * chunk, end = int(std::min<std::ptrdiff_t>(first + chunk, n));
             in_groups(count, [&](auto width, int k) {
                 merge<T, width, measured>(first, end, parts_, sums + k * sums_, target(width, start + k));
