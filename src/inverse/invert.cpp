@@ -47,7 +47,6 @@ public:
 
     InversionTimes run()
     {
-        factor_.holds = Factor::Holds::inverse;
         const double start = wall_seconds();
         std::atomic<int> next{0}, begun{0};
         on_team(int(spaces_.size()), [&] {
@@ -65,6 +64,7 @@ public:
                 }
             }
         });
+        factor_.holds = Factor::Holds::inverse;
         times_.computation = wall_seconds() - start;
         return times_;
     }
