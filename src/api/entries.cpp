@@ -1,10 +1,10 @@
 // The functions that callers see. Each has one body; its other spellings are aliases of the same address.
 
 #include <algorithm>
-#include <cstdio>
 
 #include "api/export.h"
 #include "api/options.h"
+#include "base/log.h"
 #include "vextral.h"
 #include "vextral_services.h"
 
@@ -17,11 +17,7 @@ int value(const int* argument, int otherwise) { return argument ? *argument : ot
 
 extern "C" {
 
-/// The log file of the iterative solver is there, and empty.
-EXPORT void vextralloginit_c_(void)
-{
-    if (std::FILE* file = std::fopen("./vextral-ml.out", "w")) std::fclose(file);
-}
+EXPORT void vextralloginit_c_(void) { vx::log::begin(); }
 
 EXPORT void vextralinit(void* pt, const int* mtype, const int* solver, int* iparm, double* dparm, int* error)
 {

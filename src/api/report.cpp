@@ -24,16 +24,12 @@ const char* name_of(Area area)
 {
     switch (area) {
     case Area::control: return "BASIC   ";
-    case Area::slots: return "FACT_ADR";
     case Area::ordering: return "STRUC_S0";
     case Area::adjacency: return "STRUC_S1";
     case Area::symbolic: return "STRUC_S2";
     case Area::structure: return "STRUC_FI";
-    case Area::buffer: return "LOC_INT2";
-    case Area::schedule: return "UP_UPLEN";
     case Area::factor: return "FACT_L&U";
     case Area::work: return "WORK_R0 ";
-    case Area::iteration: return "CGS_ARR ";
     }
     return "";
 }

@@ -48,9 +48,6 @@ void dlartg_(const double*, const double*, double*, double*, double*);
 void dlartv_(const int*, double*, const int*, double*, const int*, const double*, const double*, const int*);
 double dlapy2_(const double*, const double*);
 void xerbla_(const char* routine, const int* position, std::size_t length);
-void ssyrk_(const char*, const char*, const int*, const int*, const float*, const float*, const int*, const float*, float*, const int*);
-void dsyrk_(const char*, const char*, const int*, const int*, const double*, const double*, const int*, const double*, double*, const int*);
-void zherk_(const char*, const char*, const int*, const int*, const double*, const vx::Complex*, const int*, const double*, vx::Complex*, const int*);
 }
 
 namespace vx {
