@@ -125,16 +125,16 @@ TEST(IncompleteLdl, CompensationKeepsTheProductWithTheTarget)
     std::vector<double> b = p.times(wanted), y(p.n);
     const unsigned n = p.n;
     vec target = {n, wanted.data(), n, 0}, from = {n, b.data(), n, 0}, to = {n, y.data(), n, 0};
-    const struct { const char* name; precon* M; double tolerance; } cases[] = {
-        {"ILDLT_SP", precon_ildlt_stpiv_create_param(0, 2, 1, 1, 1, &target, nullptr, 0, 0.3, 1e-8, 0.1, 1), 1e-9},
-        {"MILDLT, with a factor in single precision",
-         precon_mildlt_create_param(0, 3, 10, 20, 1, 1, &target, 3, 2, 1, 0, nullptr, nullptr, 3, 1, 0.1, 0.1, 1e-8, 0.6), 1e-4},
+    const struct { const char* name; precon* M; } cases[] = {
+        {"ILDLT_SP", precon_ildlt_stpiv_create_param(0, 2, 1, 1, 1, &target, nullptr, 0, 0.3, 1e-8, 0.1, 1)},
+        {"MILDLT",
+         precon_mildlt_create_param(0, 3, 10, 20, 1, 1, &target, 3, 2, 1, 0, nullptr, nullptr, 3, 1, 0.1, 0.1, 1e-8, 0.6)},
     };
     for (const auto& c : cases) {
         const Owned<precon> M(c.M);
         ASSERT_NE(M->setup(M.get(), A.get()), 0) << c.name;
         ASSERT_EQ(M->solve(&to, M.get(), &from), &to);
-        for (unsigned i = 0; i < n; ++i) EXPECT_NEAR(y[i], wanted[i], c.tolerance) << c.name;
+        for (unsigned i = 0; i < n; ++i) EXPECT_NEAR(y[i], wanted[i], 1e-9) << c.name;
     }
 }
 

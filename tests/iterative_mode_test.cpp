@@ -197,6 +197,31 @@ TEST(IterativeMode, RefusesWhatItCannotSolve)
         refuses(13, good.n, good, "a complex unsymmetric matrix");
         refuses(-2, -1, good, "a negative size");
     }
+    for (const int type : {-2, 6, 11}) {
+        Problem p = grid(type, 3, 3, 1, 4);
+        std::vector<double> nothing(std::size_t(p.n) * p.parts()), x;
+        p.a.back() = NAN;
+        EXPECT_EQ(Solver(type, 1, true).call(13, p, nothing, x), -4) << type << ", an entry that is no number";
+    }
+}
+
+TEST(IterativeMode, SparseFactorsAreExactWhateverTheirPivots)
+{
+    constexpr int unknowns = 9000, constraints = 3;         // diagonal entries over many orders, each constraint with a third of the rest
+    std::vector<Entry> entries;
+    for (int i = 0; i < unknowns; ++i) {
+        entries.push_back({i, i, std::pow(10, -(i % 7))});
+        entries.push_back({i, unknowns + i % constraints, 1.0 + i % 5});
+    }
+    for (int i = unknowns; i < unknowns + constraints; ++i) entries.push_back({i, i, 0});
+    Problem p = from_entries(-2, unknowns + constraints, entries);
+    Solver s(-2, 1, true);
+    std::vector<double> solution = some_solution(p), b = p.times(solution), x;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_LE(s.dparm(35), 2);
+    EXPECT_EQ(s.iparm(22), unknowns);
+    EXPECT_EQ(s.iparm(23), constraints);
+    EXPECT_LT(residual(p, x, b), 1e-6);
 }
 
 TEST(IterativeMode, UnsymmetricSystemsWithTheDefaults)

@@ -32,14 +32,6 @@ unsigned method_of(const Request& r)
     }
 }
 
-/// Indefinite matrices need their pivots of two rows side by side: without the matching, saddle point systems hardly ever come to an end.
-unsigned order_of(const Request& r)
-{
-    constexpr unsigned minimum_degree = 2, matched_dissection = 3, matched_minimum_degree = 4;
-    if (r.iparm(Parameter::ordering) != 4) return matched_dissection;
-    return r.type == 2 ? minimum_degree : matched_minimum_degree;
-}
-
 zema_pars rules_of(const Request& r)
 {
     constexpr int iluc = 9, mildlt = 5;
@@ -57,7 +49,7 @@ zema_pars rules_of(const Request& r)
     rules.fill = truncated(r.dparm(RealParameter::fill));
     rules.schur_drop_tol = std::min(r.dparm(RealParameter::drop_tolerance), r.dparm(RealParameter::schur_drop_tolerance));
     rules.print_level = r.messages;
-    rules.preorder_style = order_of(r);
+    rules.preorder_style = r.iparm(Parameter::ordering) == 4 ? 2 : 3;
     return rules;
 }
 

@@ -32,6 +32,7 @@ MultilevelRules multilevel_rules(const precon& M, int n)
     rules.levels = integer[Level::levels] > 1 ? integer[Level::levels] : 0;
     rules.smallest = integer[Level::smallest];
     rules.threads = std::max(integer[Level::threads], 1);
+    rules.completes = integer[Level::completes] != 0;
     rules.pivots = {
         .pairs = pairs == 3 ? LdlRules::Pairs::dominance : LdlRules::Pairs::next,
         .pair = number[Level::pair],
@@ -99,16 +100,17 @@ template <class T> void MultilevelLdl::build(precon& M, const Entries<T>& A)
     log_rules(M, rules);
     const int n = A.rows.n;
     auto& [first, factor] = part<T>();
-    if (auto* const before = static_cast<MultilevelLdl*>(M.M); before && (M.phase == 22 || M.phase == 23)) first = before->part<T>().first;
+    if (auto* const before = static_cast<MultilevelLdl*>(M.M); before && (M.phase == 22 || M.phase == 23 || M.iparam[patient] != 0))
+        first = before->part<T>().first;
     const bool levels = rules.levels > 0 && n > rules.smallest;
     if (levels && int(first.order.size()) != n) first = find_order(A, rules.order, rules.threads);
 
     if (M.phase == 11) {
         log::status(" Level Summary (without incomplete factorization):");
         log::status(" =================================================");
-        const ExactFactor<T> analysis(A, rules.threads, true);
-        M.iparam[entries] = clamped(analysis.entries());
-        log_level(0, n, analysis.entries(), n, A.rows.entries());
+        const std::int64_t count = first.filled > 0 ? first.filled : ExactFactor<T>(A, rules.threads, true).entries();
+        M.iparam[entries] = clamped(count);
+        log_level(0, n, count, n, A.rows.entries());
         return;
     }
     factor = std::make_unique<Multilevel<T>>(A, rules, first);

@@ -21,7 +21,8 @@ public:
     // Where parameters and results stand in the object
     enum Integer { threshold, tiny, fill_strategy, pairs, order, levels, smallest, compensation, entries, positive = 10, negative, perturbed,
                    threads,                 // at most; 0: one
-                   patient };               // not 0: rows wait for no reason but a tiny pivot
+                   patient,                 // not 0: rows wait for no reason but a tiny pivot
+                   completes };             // not 0: nothing is dropped where the exact factor is hardly larger than the matrix
     enum Number { drop, tiny_size, fill, growth, thin, pair, strategy = 7, log_determinant = 32 };
 
     /// Phase 11 only looks for the order and the scaling of the first level, which phases 22 and 23 take over from the state before.

@@ -11,6 +11,7 @@
 #include "order/preprocess.h"
 #include "sparse/adjacency.h"
 #include "sparse/group.h"
+#include "symbolic/elimination_tree.h"
 
 namespace vx {
 
@@ -29,14 +30,31 @@ Groups pairs_of(const std::vector<int>& partner)
     return groups;
 }
 
-std::vector<int> order_of(const Rows& upper, const std::vector<int>& partner, LevelOrder kind, int threads)
+/// Fills in order and filled.
+void find_order(const Rows& upper, const std::vector<int>& partner, bool dissects, int threads, LevelRows& result)
 {
-    const bool dissection = kind == LevelOrder::dissection || kind == LevelOrder::matched_dissection;
-    const OrderingOptions options{.method = dissection ? Plan::Method::dissection : Plan::Method::amd, .threads = threads};
     const Pattern graph = adjacency_of_triangle(upper);
-    if (partner.empty()) return order(graph, {}, options).perm;
+    const bool slow = dissects && takes_long_by_minimum_degree(graph);
+    const OrderingOptions options{.method = slow ? Plan::Method::dissection : Plan::Method::amd, .threads = threads};
     const Groups groups = pairs_of(partner);
-    return expanded(order(quotient(graph, groups), groups.weights(), options), groups).perm;
+    const bool paired = groups.count() < graph.n;
+    Ordering found = paired ? expanded(order(quotient(graph, groups), groups.weights(), options), groups) : order(graph, {}, options);
+    Evaluation exact = evaluate(graph, std::move(found.perm), threads);
+    result.filled = std::accumulate(exact.shape.count.begin(), exact.shape.count.end(), std::int64_t(0));
+    result.order = std::move(exact.perm);
+}
+
+/// Factors that give the diagonal entries the modulus 1, if no other entry is larger then: no matching can do better. Else none.
+template <class T> std::vector<double> scale_diagonal(const Entries<T>& A)
+{
+    constexpr double rounding = 1e-10;
+    std::vector<double> scale(A.rows.n);
+    A.each([&](int i, int j, T value) { if (i == j) scale[i] = 1 / std::sqrt(std::abs(value)); });
+    const auto is_usable = [](double s) { return s > 0 && std::isfinite(s); };
+    bool heaviest = std::ranges::all_of(scale, is_usable);
+    if (heaviest) A.each([&](int i, int j, T value) { heaviest &= std::abs(value) * scale[i] * scale[j] <= 1 + rounding; });
+    if (!heaviest) scale.clear();
+    return scale;
 }
 
 /// Factors that give each row a largest entry near 1.
@@ -56,26 +74,36 @@ template <class T> std::vector<double> equilibrate(const Entries<T>& A)
     return scale;
 }
 
+/// Whether a pivot of one row may be too small to be taken at once.
+template <class T> bool has_weak_diagonal(const Entries<T>& A, const std::vector<double>& scale)
+{
+    constexpr double weak = 0.01;
+    int strong = 0;
+    A.each([&](int i, int j, T value) { strong += i == j && std::abs(value) * scale[i] * scale[j] >= weak; });
+    return strong < A.rows.n;
+}
+
 } // namespace
 
 template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, int threads)
 {
     LevelRows result;
+    std::vector<int> partner(A.rows.n);
+    std::iota(partner.begin(), partner.end(), 0);
     if (kind == LevelOrder::identity) {
-        result.order.resize(A.rows.n);
-        std::iota(result.order.begin(), result.order.end(), 0);
+        result.order = std::move(partner);
         return result;
     }
-    std::vector<int> partner;
-    if (kind >= LevelOrder::matched_dissection) {
+    const bool matches = kind >= LevelOrder::matched_dissection;
+    result.scale = matches ? scale_diagonal(A) : equilibrate(A);
+    if (matches ? result.scale.empty() : has_weak_diagonal(A, result.scale)) {
         const auto type = is_complex_value<T> ? MatrixType::complex_symmetric : MatrixType::real_symmetric;
         const Plan plan{.type = type, .threads = threads, .matching = Plan::Matching::pairs, .scaling = true};
         Preprocessing found = preprocess({type, A.rows, reinterpret_cast<const double*>(A.values)}, plan);
         partner = std::move(found.partner);
-        if (found.scaling) result.scale = found.scaling->row;
+        result.scale = found.scaling ? found.scaling->row : equilibrate(A);
     }
-    if (result.scale.empty()) result.scale = equilibrate(A);
-    result.order = order_of(A.rows, partner, kind, threads);
+    find_order(A.rows, partner, kind == LevelOrder::dissection || kind == LevelOrder::matched_dissection, threads, result);
     return result;
 }
 

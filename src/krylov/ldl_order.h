@@ -1,17 +1,21 @@
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
 #include "sparse/entries.h"
 
 namespace vx {
 
-/// How the rows of a level are ordered and scaled. Matched rows stand side by side, so that they can form a pivot together.
+/// How the rows of a level are ordered and scaled. Matched rows stand side by side, so that they can form a pivot together. The others
+/// are matched, too, where the diagonal is too weak to do without. Dissections are left to graphs on which minimum degree takes long:
+/// incomplete factors are hardly ever better for them, and it takes a fraction of their time.
 enum class LevelOrder { identity, dissection, minimum_degree, matched_dissection, matched_minimum_degree };
 
 struct LevelRows {
     std::vector<int> order;             // row by position
     std::vector<double> scale;          // by row; empty: none
+    std::int64_t filled = 0;            // entries of an exact factor in this order; 0: not known
 };
 
 /// In which order a level eliminates the rows of A, which is an upper triangle.

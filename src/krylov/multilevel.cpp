@@ -22,6 +22,18 @@ template <class T> std::vector<T> arranged(const std::vector<T>& x, const LevelR
     return result;
 }
 
+/// Small entries are dropped to save time and memory, and rows wait since errors would grow. Factors that are sparse as they are need
+/// neither.
+bool is_sparse(const LevelRows& rows, double entries) { return rows.filled > 0 && double(rows.filled) <= 2 * entries; }
+
+LdlRules complete(LdlRules rules)
+{
+    rules.drop = rules.thin = rules.fill = rules.weak = 0;
+    rules.growth = LdlRules::unbounded;
+    rules.threshold = LdlRules::Threshold::pivot;
+    return rules;
+}
+
 } // namespace
 
 template <class T>
@@ -29,14 +41,14 @@ Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, con
 {
     Sparse<T> rest;
     Entries<T> left = A;
-    LdlRules pivots = rules.pivots;
-    const T* const target_of_all = reinterpret_cast<const T*>(pivots.target);
+    const T* const target_of_all = reinterpret_cast<const T*>(rules.pivots.target);
     std::vector<T> target(target_of_all, target_of_all + (target_of_all ? A.rows.n : 0));
     while (int(levels_.size()) < rules.levels && left.rows.n > rules.smallest) {
         const bool known = levels_.empty() && !first.order.empty();
         const LevelRows rows = known ? first : find_order(left, rules.order, rules.threads);
         const Sparse<T> sorted = vx::arranged(left, rows);
         const std::vector<T> sorted_target = arranged(target, rows);
+        LdlRules pivots = rules.completes && is_sparse(rows, sorted.column.size()) ? complete(rules.pivots) : rules.pivots;
         if (!target.empty()) pivots.target = reinterpret_cast<const double*>(sorted_target.data());
         log::status("%s", "");
         log::status("Factorizing level %d ...", int(levels_.size()));
@@ -45,7 +57,7 @@ Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, con
         LdlFactor<T> factor = eliminate<T>(sorted, pivots);
         log_counts(Pivoting::standard, factor.counts, left.rows.n, left.rows.entries(), int(factor.late.size()), clock.lap());
         Level level{left.rows.n, int(factor.late.size()), factor.counts.entries, factor.counts, {}, {},
-                    LdlSweeps<T>(sorted, factor, rules.pivots.drop > 0), {}, {}};
+                    LdlSweeps<T>(sorted, factor, pivots.drop > 0 && target.empty()), {}, {}};
         for (const int k : level.sweeps.rows()) level.row.push_back(rows.order[k]);
         if (!rows.scale.empty())
             for (const int i : level.row) level.scale.push_back(rows.scale[i]);

@@ -15,6 +15,8 @@ struct MultilevelRules {
     LevelOrder order = LevelOrder::matched_dissection;
     int levels = 10;                    // at most
     int smallest = 5000;                // matrices up to this size get an exact factor
+    bool completes = false;             // nothing is dropped, and no row waits for others than tiny pivots, where the exact factor of a
+                                        // level is hardly larger than its matrix
     int threads = 1;                    // at most
 };
 

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/threads.h"
+#include "base/vector.h"
 #include "krylov/methods.h"
 #include "krylov/progress.h"
 #include "sparse/adjacency.h"
@@ -64,6 +65,7 @@ void set_multilevel(precon& M, const zema_pars& rules, int threads)
     M.iparam[Slot::levels] = rules.max_levels;
     M.iparam[Slot::smallest] = rules.min_level_size;
     M.iparam[Slot::threads] = threads;
+    M.iparam[Slot::completes] = 1;
     M.rparam[Slot::drop] = rules.drop_tol;
     M.rparam[Slot::tiny_size] = rules.pivot_tol_1x1;
     M.rparam[Slot::fill] = rules.fill;
@@ -172,6 +174,8 @@ IterativeResult IterativeSolver::run(const zema_pars& rules, const IterativeCall
 {
     const std::lock_guard lock(busy_);
     check(rules, call);
+    if (const std::int64_t entries = call.ia[call.n] - 1; !is_finite(call.is_complex ? 2 * entries : entries, call.a))
+        throw Failure(ErrorClass::numerical, 0, "The matrix has entries that are no numbers.");
     return with_values(call.is_complex, [&]<class T>() { return run_as<T>(rules, call); });
 }
 
