@@ -99,7 +99,7 @@ TEST_P(Memory, EveryAllocationMayFail)
     EXPECT_GT(failures, phase == 13 ? 40 : 6);
 }
 
-TEST(MemoryOfServices, OrderingsKeepTheOrderWithout)
+TEST(MemoryOfServices, OrderingsKeepTheOrderWithoutAndMatchingsAreEmpty)
 {
     unsigned ia[] = {0, 2, 4}, ja[] = {0, 1, 0, 1};
     ZEMAVXTR_smat* const matrix = ZEMAVXTR_smat_new_from(2, 2, ia, ja, nullptr, 0, 0);
@@ -109,9 +109,17 @@ TEST(MemoryOfServices, OrderingsKeepTheOrderWithout)
     left = 0;
     ZEMAVXTR_smat_reordering_metis_ddist(matrix, &order, 1, &domains, 0, &levels, marks);
     left = plenty;
-    std::free(matrix);
     EXPECT_EQ(std::vector(perm, perm + 2), (std::vector{0, 1}));
     EXPECT_EQ(std::vector(domain, domain + 2), (std::vector{0, 1}));
+
+    double logs[] = {1, 1, 1, 1}, u[] = {9, 9}, v[] = {9, 9};
+    matrix->a = logs;
+    left = 0;
+    ZEMAVXTR_smat_maxmatching(matrix, &order, u, v, 0);
+    left = plenty;
+    std::free(matrix);
+    EXPECT_EQ(std::vector(perm, perm + 2), (std::vector{-1, -1}));
+    EXPECT_EQ(u[1] + v[1], 0);
 }
 
 TEST(MemoryOfServices, NothingIsThrownAtCallers)

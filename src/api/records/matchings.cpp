@@ -3,6 +3,9 @@
 #include "order/matching.h"
 
 #include <algorithm>
+#include <cmath>
+#include <functional>
+#include <numbers>
 #include <numeric>
 
 #include "api/export.h"
@@ -90,6 +93,14 @@ int match_greedily(const smat* A, perm* matching, bitvec* pairs, vec* scale, con
         report_cycles(int(A->m), found.singles);
         return 1;
     });
+}
+
+/// What functions that can't tell of a failure give without memory.
+void leave_unmatched(const ZEMAVXTR_smat& A, ZEMAVXTR_perm* perm, double* u, double* v)
+{
+    std::fill_n(perm->p, A.n, -1);
+    std::fill_n(u, A.m, 0.0);
+    std::fill_n(v, A.n, 0.0);
 }
 
 } // namespace
@@ -181,6 +192,58 @@ EXPORT int smat_symmatch_mps(smat* A, perm* matching, bitvec* pairs, vec* scale)
         log::status("Symmetric MPS matching took %f secs.", watch.lap());
     });
     return 1;
+}
+
+EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_copy_log_to_full(const ZEMAVXTR_smat* A)
+{
+    ZEMAVXTR_smat* logs = ZEMAVXTR_smat_copy_full_structure(A, 1, nullptr);
+    if (!logs) return nullptr;
+    unsigned kept = 0;
+    for (unsigned i = 0, k = 0; i < logs->m; ++i) {
+        for (const unsigned end = logs->ia[i + 1]; k < end; ++k) {
+            const double size = logs->is_complex ? std::hypot(logs->a[2 * k], logs->a[2 * k + 1]) : std::abs(logs->a[k]);
+            if (!(size > 0)) continue;
+            logs->ja[kept] = logs->ja[k];
+            logs->a[kept++] = std::log(size);
+        }
+        logs->ia[i + 1] = kept;
+    }
+    logs->is_complex = 0;
+    ZEMAVXTR_smat_realloc(logs, kept);
+    return logs;
+}
+
+EXPORT void ZEMAVXTR_smat_maxmatching(const ZEMAVXTR_smat* L, ZEMAVXTR_perm* perm, double* u, double* v, int warm)
+{
+    try {
+        Matching found = find_matching(weights_from(rows_of(*L), int(L->n), L->a),
+                                       warm ? std::vector(v, v + L->n) : std::vector<double>(L->n));
+        if (L->m == L->n) complete(found);
+        std::ranges::copy(found.row_of, perm->p);
+        std::ranges::transform(found.row_log, u, std::negate());
+        std::ranges::transform(found.column_log, v, std::negate());
+    } catch (const std::bad_alloc&) {
+        leave_unmatched(*L, perm, u, v);
+    }
+}
+
+EXPORT double ZEMAVXTR_vec_inf_norm(const double* values, int n)
+{
+    double norm = 0;
+    for (int i = 0; i < n; ++i) norm = std::max(norm, std::abs(values[i]));         // a NaN loses every comparison
+    return norm;
+}
+
+EXPORT void ZEMAVXTR_smat_unsym_reordering_mps(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, double* u, double* v, int warm)
+{
+    constexpr double limit = 512 * std::numbers::ln2;
+    ZEMAVXTR_smat* logs = ZEMAVXTR_smat_copy_log_to_full(A);
+    if (!logs) return leave_unmatched(*A, perm, u, v);
+    ZEMAVXTR_smat_maxmatching(logs, perm, u, v, warm);
+    ZEMAVXTR_smat_free(logs);
+    const bool usable = ZEMAVXTR_vec_inf_norm(u, int(A->m)) < limit && ZEMAVXTR_vec_inf_norm(v, int(A->n)) < limit;
+    for (unsigned i = 0; i < A->m; ++i) u[i] = usable ? -u[i] : 0;
+    for (unsigned j = 0; j < A->n; ++j) v[j] = usable ? -v[j] : 0;
 }
 
 } // extern "C"
