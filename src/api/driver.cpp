@@ -236,7 +236,7 @@ void Call::settle_parameters() const
     if (r_.iparm(Parameter::own_values) == 1 && r_.iparm(Parameter::threads) == 1 && parts == 1) kind = 0;
     else if (r_.iparm(Parameter::own_values) == 1 && kind == 1) kind = 2;
     if (kind == 0) parts = 1;
-    if (r_.iparm(Parameter::threads) < 1) r_.iparm(Parameter::threads) = allowed_threads();
+    r_.iparm(Parameter::threads) = r_.threads();
 }
 
 void Call::return_size()

@@ -7,7 +7,6 @@
 #include "api/handle.h"
 #include "base/error.h"
 #include "base/log.h"
-#include "base/threads.h"
 #include "krylov/scalar_entry.h"
 
 namespace vx {
@@ -81,7 +80,7 @@ int iterate(const Request& r)
         .columns = r.columns,
         .b = r.b,
         .x = x,
-        .threads = r.iparm(Parameter::threads) < 1 ? allowed_threads() : r.iparm(Parameter::threads),
+        .threads = r.threads(),
         .expected_negative = r.iparm(Parameter::expected_negative),
     });
     if (keeps) {

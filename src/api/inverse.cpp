@@ -44,6 +44,27 @@ void print_shortage(const Analysis& a, int threads)
     std::printf(" ALLOCATION ERROR TEMP_Y%12lld%12d\n", static_cast<long long>(largest), threads);
 }
 
+/// Replaces the caller's values by entries of the inverse. Returns the error word.
+int invert_factor(const Request& r, const Analysis& analysis, std::shared_ptr<Factor>& factor, Keep keep)
+{
+    const bool symmetric = is_symmetric(factor->type);
+    try {
+        const InversionTimes times = inverse_entries(analysis, factor, r.matrix().rows, keep, r.threads(), r.a);
+        if (r.messages == 1 && symmetric) {
+            print_seconds("[VEXTRAL]: Time for inverse  preprocessing", times.preparation);
+            print_seconds("[VEXTRAL]: Time inverse factorization (nsup)", times.allocation);
+            print_seconds("[VEXTRAL]: Time inverse factorization  (dom)", times.computation);
+        }
+        return 0;
+    } catch (const Failure& failure) {
+        if (failure.kind != ErrorClass::inversion) throw;
+        const bool no_memory = failure.detail == 0;         // else the system has refused a file
+        if (!symmetric && no_memory) print_shortage(analysis, r.threads());
+        std::fflush(stdout);
+        return int(failure.kind);
+    }
+}
+
 } // namespace
 
 int invert(const Request& r)
@@ -53,7 +74,6 @@ int invert(const Request& r)
     check_array(r.ja, "ja");
     check_array(r.a, "a");
     if (!has_known_size(r, handle)) refuse("the factor to invert belongs to another matrix");
-    const Rows rows = r.matrix().rows;
     if (has_diagonal_shape(r.matrix())) {
         const DiagonalCheck check = check_diagonal(r.matrix());
         if (check.error == 0) invert_diagonal(r.matrix(), r.a);
@@ -67,29 +87,14 @@ int invert(const Request& r)
     }
 
     const double start = wall_seconds();
-    const int kept = r.iparm(Parameter::keep_factor), threads = std::max(1, r.iparm(Parameter::threads));
+    const int kept = r.iparm(Parameter::keep_factor);
     std::unique_lock<std::mutex> lock;
     if (handle) lock = std::unique_lock<std::mutex>(handle->mutex);
     Slot& slot = slot_to_invert(r, handle);
     std::optional<WholeMatrix> whole;
-    if (r.iparm(Parameter::both_triangles) == 1 && is_symmetric(type)) whole.emplace(rows, is_complex(type));
-    if (kept >= 0 && kept <= 2) {
-        const Analysis& analysis = *handle->analysis;
-        try {
-            const InversionTimes times = inverse_entries(analysis, slot.factor, rows, Keep(kept), threads, r.a);
-            if (r.messages == 1 && is_symmetric(type)) {
-                print_seconds("[VEXTRAL]: Time for inverse  preprocessing", times.preparation);
-                print_seconds("[VEXTRAL]: Time inverse factorization (nsup)", times.allocation);
-                print_seconds("[VEXTRAL]: Time inverse factorization  (dom)", times.computation);
-            }
-        } catch (const Failure& failure) {
-            if (failure.kind != ErrorClass::inversion) throw;
-            const bool no_memory = failure.detail == 0;         // else the system has refused a file
-            if (!is_symmetric(type) && no_memory) print_shortage(analysis, threads);
-            std::fflush(stdout);
-            return int(failure.kind);
-        }
-    }
+    if (r.iparm(Parameter::both_triangles) == 1 && is_symmetric(type)) whole.emplace(r.matrix().rows, is_complex(type));
+    if (kept >= 0 && kept <= 2)
+        if (const int error = invert_factor(r, *handle->analysis, slot.factor, Keep(kept)); error != 0) return error;
     if (whole) whole->write(r.ia, r.ja, r.a);
     if (r.messages == 1) {
         print_seconds(is_symmetric(type) ? "[VEXTRAL]: Time inverse inversion           "

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "api/parameters.h"
+#include "base/threads.h"
 #include "sparse/values.h"
 
 namespace vx {
@@ -34,6 +35,8 @@ struct Request {
     double* solution() const { return iparm(Parameter::solution_in_b) == 1 ? b : x; }
     /// Numbers in b and in x.
     std::size_t values() const { return std::size_t(n) * columns * parts(MatrixType(type)); }
+    /// At most as many as OpenMP grants, which iparm(3) = 0 asks for.
+    int threads() const { return iparm(Parameter::threads) < 1 ? allowed_threads() : iparm(Parameter::threads); }
     Matrix matrix() const { return {MatrixType(type), {n, ia, ja, 1}, a}; }
 };
 
