@@ -5,9 +5,7 @@
 
 #include "api/export.h"
 #include "api/handle.h"
-#include "api/inverse.h"
 #include "vextral.h"
-#include "vextral_services.h"
 
 namespace vx {
 
@@ -48,14 +46,6 @@ EXPORT void vextral_copy_symbolic_factor(void* pt, int* iparm, double* dparm, co
     for (int k = 1; k < *count; ++k)
         vextral_copy_symbolic_factor_single(pt, static_cast<std::uintptr_t*>(pt) + 64 * k, iparm, iparm + 64 * k, dparm,
                                             dparm + 64 * k, n, maxfct);
-}
-
-EXPORT void symcsr_to_fullcsr_(const int* n, int* ia, int* ja, double* a, const int* mtype)
-{
-    try {
-        if (*mtype == -2 || *mtype == 6) vx::WholeMatrix({*n, ia, ja, 1}, *mtype == 6).write(ia, ja, a);
-    } catch (const std::exception&) {       // before anything is written
-    }
 }
 
 } // extern "C"

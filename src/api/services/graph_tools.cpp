@@ -18,13 +18,12 @@ namespace {
 /// Hands out a graph; without memory or when it is too large, xadj begins with 0.
 template <class Make> void write_graph(int* xadj, int* adjncy, Make&& make)
 {
-    try {
+    const bool done = succeeds([&] {
         const vx::Pattern graph = make();
         vx::write_from_1(graph.index, adjncy);
         vx::write_from_1(graph.start, xadj);
-    } catch (...) {
-        *xadj = 0;
-    }
+    });
+    if (!done) *xadj = 0;
 }
 
 /// Ascending neighbours.

@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "api/export.h"
+#include "api/services/succeeds.h"
 #include "base/vector.h"
 #include "vextral_services.h"
 
@@ -40,11 +41,7 @@ void spoil(const Arguments& g, bool complex, double* y)
 void multiply(const Arguments& g, bool complex, const double* x, double* y)
 {
     if (*g.n < 1) return;
-    try {
-        product(g, complex).multiply(*g.columns, x, y);
-    } catch (...) {
-        spoil(g, complex, y);
-    }
+    if (!succeeds([&] { product(g, complex).multiply(*g.columns, x, y); })) spoil(g, complex, y);
 }
 
 /// r := b - op(A) · x, for symmetric storage also in w; squares: their sum.
@@ -52,11 +49,7 @@ void residual(const Arguments& g, bool complex, const double* x, double* r, cons
 {
     *squares = 0;
     if (*g.n < 1) return;
-    try {
-        product(g, complex).residual(*g.columns, x, b, r);
-    } catch (...) {
-        spoil(g, complex, r);
-    }
+    if (!succeeds([&] { product(g, complex).residual(*g.columns, x, b, r); })) spoil(g, complex, r);
     const std::int64_t count = std::int64_t(*g.n) * *g.columns * (complex ? 2 : 1);
     *squares = square_norm(count, r);
     if (*g.type % 2 == 0) std::copy_n(r, count, w);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "api/export.h"
+#include "api/inverse.h"
 #include "api/numbering.h"
 #include "api/services/succeeds.h"
 #include "base/error.h"
@@ -306,7 +307,13 @@ EXPORT void inv_perm_mod_mod_vextral_(const int* n, const int* ia, const int* ja
     });
 }
 
-// ---- Matrices of full blocks, and with dense columns at the end -----------------------------------------------------------------
+// ---- Matrices stored in another way ---------------------------------------------------------------------------------------------
+
+EXPORT void symcsr_to_fullcsr_(const int* n, int* ia, int* ja, double* a, const int* mtype)
+{
+    if (*mtype != -2 && *mtype != 6) return;
+    succeeds([&] { vx::WholeMatrix({*n, ia, ja, 1}, *mtype == 6).write(ia, ja, a); });      // fails before it writes
+}
 
 EXPORT void compressstructuresiaja_(int* comi, const int* nblk, const int* ndense, int* ia, int* ja, int* error)
 {
