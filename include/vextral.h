@@ -89,6 +89,14 @@ void vextral_printstats(const int *mtype, const int *n, const double *a, const i
 void vextral_printstats_z(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, const int *nrhs,
                           const double *b, int *error);
 
+/* The same with numbers by value, for C programs. They return 0: the result is in error. */
+int vextral_chkmatrixCC(int mtype, int n, const double *a, const int *ia, const int *ja, int *error);
+int vextral_chkmatrix_zCC(int mtype, int n, const double *a, const int *ia, const int *ja, int *error);
+int vextral_chkvecCC(int n, int nrhs, const double *b, int *error);
+int vextral_chkvec_zCC(int n, int nrhs, const double *b, int *error);
+int vextral_printstatsCC(int mtype, int n, const double *a, const int *ia, const int *ja, int nrhs, const double *b, int *error);
+int vextral_printstats_zCC(int mtype, int n, const double *a, const int *ia, const int *ja, int nrhs, const double *b, int *error);
+
 /* Measures one solution: y := A x, norm_b := |b| and norm_r := |A x - b|, Euclidean norms. mtype 111 and 131 stand for the
  * transposed real and complex general matrix. */
 void vextral_residual(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, const double *b,

@@ -494,7 +494,6 @@ void get_proc_vextral_(int *threads);                       /* from OMP_NUM_THRE
 int xerbla(const char *routine, const int *parameter);      /* says that BLAS got an illegal argument; returns 0 */
 void prtcvs_vextral_(const char *label, const int *count, const double *values, const int *unit, int label_length);  /* nothing */
 
-
 /* Both triangles of a symmetric matrix (type -2 or 6) in place of the upper one; ja and a must have room for them. */
 void symcsr_to_fullcsr_(const int *n, int *ia, int *ja, double *a, const int *mtype);
 

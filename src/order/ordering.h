@@ -24,7 +24,7 @@ std::vector<Range> leaves(std::span<const Range> parts);
 
 struct OrderingOptions {
     Plan::Method method = Plan::Method::dissection;
-    bool parallel = false;          // dissection on all threads
+    bool parallel = false;          // options of METIS don't count
     int domains = 1;                // wanted leaf parts
     int threads = 1;
     std::array<int, 8> metis{};     // see Plan
