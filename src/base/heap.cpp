@@ -1,0 +1,47 @@
+#include "base/heap.h"
+
+#include <sys/mman.h>
+
+#include <algorithm>
+#include <cstdint>
+
+#include "base/owned.h"
+
+namespace vx {
+
+namespace {
+
+constexpr std::size_t page = 4096, huge_page = std::size_t(2) << 20;
+
+void* next(void* memory, std::size_t unit)
+{
+    return reinterpret_cast<void*>((reinterpret_cast<std::uintptr_t>(memory) + unit - 1) / unit * unit);
+}
+
+/// A block that the C library takes from its heap. It maps those that are larger than all that were released before.
+Owned<char> block_of_heap(std::size_t bytes)
+{
+    Owned<char> block(static_cast<char*>(std::malloc(bytes)));
+    asm volatile("" : : "r"(block.get()) : "memory");       // or the compiler leaves it out
+    block.reset();
+    return Owned<char>(static_cast<char*>(std::malloc(bytes)));
+}
+
+} // namespace
+
+void prepare_heap(std::size_t bytes)
+{
+    constexpr std::size_t few = 16 * page, small = huge_page / 4;
+    constexpr std::size_t most = std::size_t(28) << 20;     // the C library always maps blocks from 32 MB on
+    if (bytes < few) return;
+    bytes = std::min(bytes, most);
+    const Owned<char> block = block_of_heap(bytes < small ? bytes : bytes + 2 * huge_page);      // so that a whole huge page lies in it
+    if (!block) return;
+    if (bytes >= small) prefer_huge_pages(block.get(), bytes + 2 * huge_page);
+    // Small pages, before the first huge one, come much faster together than one by one.
+    char* const begin = static_cast<char*>(next(block.get(), page));
+    char* const end = std::min(static_cast<char*>(next(block.get(), huge_page)), block.get() + bytes);
+    if (begin < end) madvise(begin, end - begin, MADV_POPULATE_WRITE);
+}
+
+} // namespace vx
