@@ -100,6 +100,9 @@ TEST(Norms, AreThoseOfTheWholeMatrix)
         EXPECT_TRUE(smat_equal(full.get(), A.get()));
         full->a[3] += 1e-15;
         EXPECT_FALSE(smat_equal(full.get(), A.get()));
+        const Matrix other = matrix(type == 3 ? 0 : 2, 8, ia, ja, Values(2 * ja.size(), 1));
+        EXPECT_FALSE(smat_equal(full.get(), other.get()));              // real and complex
+        EXPECT_FALSE(smat_equal(other.get(), full.get()));
     }
 }
 
@@ -258,6 +261,14 @@ TEST(Sets, BitsBeyondTheEndDoNotCount)
     bitvec_unset_range_sloppily(bits.get(), 5, 6);
     EXPECT_TRUE(bitvec_is_zero(bits.get()));
     EXPECT_EQ(bitvec_first_zero(bits.get(), 40), 40u);
+
+    std::vector<unsigned> longer(7, ~0u), shorter(6);                   // records of callers may have a word too many
+    bitvec from{192, 7, 0, longer.data()}, to{192, 6, 0, shorter.data()};
+    const std::unique_ptr<bitvec, Release<bitvec_release>> copy(bitvec_copy(&from));
+    EXPECT_EQ(copy->nwords, 6u);
+    EXPECT_EQ(bitvec_first_zero(copy.get(), 0), 192u);
+    bitvec_copy_to(&to, &from);
+    EXPECT_EQ(shorter, std::vector(6, ~0u));
 }
 
 TEST(Sets, QueuesGiveTheLargestFirst)
@@ -359,6 +370,8 @@ TEST(EndOfTheProcess, IsTheAnswerToBrokenConditionsAndLackingMemory)
     EXPECT_EXIT(zema_not_implemented(), testing::ExitedWithCode(7), "");
     const Vector two = vector({1, 2}), three = vector({1, 2, 3});
     EXPECT_DEATH(vec_dot(two.get(), three.get()), "v1->n == v2->n");
+    EXPECT_DEATH(vec_copy(two.get(), three.get()), "dst->n >= src->n");
+    EXPECT_DEATH(vec_copy_permute(two.get(), vector({1, 2, 3, 4}, true).get(), permutation({1, 0}).get()), "src->is_complex == !dst->is_complex");
     EXPECT_DEATH(smat_new_nnz(1, 1, 1, 4), "type == 0 \\|\\| type == 1 \\|\\| type == 2 \\|\\| type == 3");
     EXPECT_DEATH(perm_invert(permutation({0, 2}).get()), "tmp_perm->p.i.. < .perm->n.");
 

@@ -88,6 +88,8 @@ TEST_F(Blocks, DiagonalBlocksAreInverted)
     EXPECT_EQ(lines([&] { part.reset(smat_inv_sym_block_diag(singular.get())); }).size(), 1u);
     EXPECT_TRUE(std::isnan(part->a[0]));
     EXPECT_EQ(part->a[3], 0.25);
+    const Matrix below = matrix(0, 3, {0, 1, 2, 4}, {0, 1, 0, 2}, {1, 2, 9, 4});                 // where no block reaches: not read
+    EXPECT_EQ(values(Vector(smat_get_diag(Matrix(smat_inv_sym_block_diag(below.get())).get()))), (Values{1, 0.5, 0.25}));
 }
 
 TEST_F(Blocks, GridsOfSparseBlocks)

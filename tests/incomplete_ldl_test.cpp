@@ -168,4 +168,15 @@ TEST(IncompleteLdl, RefusesAndLives)
         const Owned<precon> M(c.M);
         EXPECT_EQ(M->setup(M.get(), A.get()), 0) << c.what;
     }
+
+    const Owned<precon> M(precon_mildlt_create());
+    ASSERT_EQ(M->setup(M.get(), A.get()), 1);
+    std::vector<double> one(A->n, 1), zero(A->n), few(3);
+    vec x{A->n, one.data(), A->n, 0}, y{A->n, zero.data(), A->n, 0}, little{3, few.data(), 3, 0};
+    for (const int level : {-1, 1, 50}) mildlt_solve_rec(level, &y, M.get(), &x);        // there is but one
+    EXPECT_EQ(zero, std::vector<double>(A->n));
+    mildlt_solve_rec(0, &little, M.get(), &little);
+    EXPECT_EQ(few, std::vector<double>(3));
+    mildlt_solve_rec(0, &y, M.get(), &x);
+    EXPECT_NE(zero, std::vector<double>(A->n));
 }

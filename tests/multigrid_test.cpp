@@ -240,4 +240,11 @@ TEST(Multigrid, RefusesWhatItCannotDo)
         EXPECT_EQ(values(Vector(precon_solve(nullptr, M, b.get()))), values(before));           // the earlier one still counts
         precon_free(M, 0);
     }
+
+    aml* const object = aml_new();
+    ASSERT_EQ(aml_setup(object, good.get()), 1);
+    const Vector x = vector({1, 2, 3}), before = vector({1, 2, 3});
+    smoothing(object->levels[0], x.get(), before.get(), 2, 1);          // vectors of another length
+    EXPECT_EQ(values(x), values(before));
+    aml_free(object);
 }

@@ -89,6 +89,15 @@ template <class T> void log_levels(const Multilevel<T>& factor, int n, double en
     log::status("Total number of perturbed_pivot.:     %8d", factor.perturbed);
 }
 
+/// The rows that level k begins with; behind the last level, those of the exact factor. -1: there is no such level.
+template <class T> int rows_from(const Multilevel<T>& factor, int k)
+{
+    const int count = int(factor.levels().size());
+    if (k < 0 || k > count) return -1;
+    if (k < count) return factor.levels()[k].size;
+    return factor.exact() ? factor.exact()->size() : 0;
+}
+
 int clamped(std::int64_t count) { return int(std::min<std::int64_t>(count, std::numeric_limits<int>::max())); }
 
 } // namespace
@@ -134,8 +143,9 @@ void MultilevelLdl::apply(int level, const vec& x, vec& y)
 {
     with_values(x.is_complex, [&]<class T>() {
         auto& factor = part<T>().factor;
-        if (factor) factor->apply(values<T>(x).data(), values<T>(y).data(), level);
-        else throw Failure(ErrorClass::input, 0, "The preconditioner has no factor.");
+        require(factor != nullptr, "The preconditioner has no factor.");
+        require(int(x.n) == rows_from(*factor, level) && y.n == x.n && y.is_complex == x.is_complex, "The vectors don't fit the level.");
+        factor->apply(values<T>(x).data(), values<T>(y).data(), level);
     });
 }
 

@@ -118,7 +118,7 @@ EXPORT int smat_equal_structure(smat* A, smat* B)
 
 EXPORT int smat_equal(smat* A, smat* B)
 {
-    if (!same_shape(A, B)) return 0;
+    if (!same_shape(A, B) || !A->is_complex != !B->is_complex) return 0;
     return or_end([&]() -> int {
         return with_values(A->is_complex, [&]<class T>() {
             const bool alike = !A->sym == !B->sym;

@@ -44,7 +44,7 @@ struct Spread {
 };
 
 /// A matrix of dense blocks on the diagonal, each as change(block) leaves it, the upper triangles of which are stored in full. A block
-/// ends where none of its rows reaches further.
+/// ends where none of its rows reaches further. Of A nothing below the diagonal is read.
 template <class Change> smat* new_from_diagonal_blocks(const smat* A, Change&& change)
 {
     REQUIRE(A->m == A->n);
@@ -60,6 +60,7 @@ template <class Change> smat* new_from_diagonal_blocks(const smat* A, Change&& c
         const Block<double> block(values.data(), size, size, size);
         for (unsigned row = first; row <= i; ++row)
             for (unsigned k = A->ia[row]; k < A->ia[row + 1]; ++k) {
+                if (A->ja[k] < row) continue;
                 const int r = int(row - first), c = int(A->ja[k] - first);
                 block(r, c) = block(c, r) = A->a[k];
             }
@@ -168,9 +169,7 @@ EXPORT bitvec* smat_get_precious_rows(smat* A, int max_lower, double tol)
             for (unsigned k = A->ia[i]; k < A->ia[i + 1]; ++k)
                 if (A->sym) ++lower[A->ja[k]];
                 else if (A->ja[k] <= i) ++lower[i];
-        const unsigned words = (A->m + 31) / 32;
-        auto marks = allocated<bitvec>();
-        *marks = {A->m, words, 1, allocated<unsigned>(words).release()};
+        bitvec* const marks = new_bits(A->m);
         int count = 0;
         for (unsigned i = 0; i < A->m; ++i) {
             const double* const a = find_value(*A, i, i);
@@ -180,7 +179,7 @@ EXPORT bitvec* smat_get_precious_rows(smat* A, int max_lower, double tol)
             ++count;
         }
         log::status("Number of potentially precious rows:  %d", count);
-        return marks.release();
+        return marks;
     });
 }
 

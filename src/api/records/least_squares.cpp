@@ -160,10 +160,7 @@ EXPORT rs_info* rs_info_new(unsigned n)
 {
     return or_end([=] {
         auto result = allocated<rs_info>();
-        for (bitvec** set : {&result->col_set, &result->row_set}) {
-            *set = allocated<bitvec>().release();
-            **set = {n, n / 32 + 1, 1, allocated<unsigned>(n / 32 + 1).release()};
-        }
+        for (bitvec** set : {&result->col_set, &result->row_set}) *set = new_bits(n);
         for (perm** p : {&result->col_map, &result->row_lst, &result->row_map}) *p = new_permutation(n);
         return result.release();
     });

@@ -296,8 +296,10 @@ EXPORT void aml_solve(aml* obj, vec* x, vec* b)
 EXPORT void smoothing(aml_level* level, vec* x, vec* b, unsigned method, unsigned nsteps)
 {
     guarded(false, [&] {
-        require(level && x && b && x->n == b->n, "A level and two vectors are needed.");
-        smooth(checked(level->A), values<double>(*x), values<double>(*b), method, nsteps, level->smoother);
+        require(level && x && b, "A level and two vectors are needed.");
+        const Entries<double> A = checked(level->A);
+        require(x->n == level->A->n && b->n == x->n && !x->is_complex && !b->is_complex, "The vectors don't fit the level.");
+        smooth(A, values<double>(*x), values<double>(*b), method, nsteps, level->smoother);
         return true;
     });
 }

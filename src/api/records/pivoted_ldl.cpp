@@ -103,10 +103,9 @@ template <class T> vec* vector_of(const std::vector<T>& values)
 
 bitvec* bits_of(const std::vector<unsigned>& words, unsigned n)
 {
-    auto bits = copied(words.data(), words.size());
-    auto result = allocated<bitvec>();
-    *result = {n, unsigned(words.size()), 1, bits.release()};
-    return result.release();
+    bitvec* const result = new_bits(n);
+    std::ranges::copy(words, result->bits);
+    return result;
 }
 
 template <class T> void factorize_as(Pivoting kind, ildlt_piv_fact& fact, const smat& A, const LdlRules& rules)

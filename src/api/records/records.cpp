@@ -40,6 +40,14 @@ perm* new_permutation(std::size_t n)
     return result.release();
 }
 
+bitvec* new_bits(unsigned n)
+{
+    const unsigned words = n / 32 + (n % 32 != 0);
+    auto result = allocated<bitvec>();
+    *result = {n, words, 1, allocated<unsigned>(words).release()};
+    return result.release();
+}
+
 vec* result_or_new(vec* result, std::size_t n, bool is_complex)
 {
     return result ? result : or_end([&] { return new_vector(n, is_complex); });
@@ -48,6 +56,7 @@ vec* result_or_new(vec* result, std::size_t n, bool is_complex)
 vec* copy_to(vec* result, const vec& x)
 {
     result = result_or_new(result, x.n, x.is_complex);
+    require_room(result, x.n);
     if (!x.is_complex == !result->is_complex) std::copy_n(x.v, std::size_t(x.n) * (x.is_complex ? 2 : 1), result->v);
     else if (result->is_complex) std::copy_n(x.v, x.n, values<Complex>(*result).begin());
     return result;

@@ -47,10 +47,14 @@ template <class Record> Record* or_end(Record* made)
 
 vec* new_vector(std::size_t n, bool is_complex);            // zeros
 perm* new_permutation(std::size_t n);                       // zeros
+bitvec* new_bits(unsigned n);                               // all clear
+
+/// Ends the process when a vector of the caller can't take n entries.
+inline void require_room(const vec* dst, std::size_t n) { DEMAND(std::max(dst->n, dst->n_alloc) >= n, "dst->n >= src->n"); }
 
 /// The result vector of a function: the caller's, or a new one with zeros. Without memory the process ends.
 vec* result_or_new(vec* result, std::size_t n, bool is_complex);
-/// The same with the entries of x. A complex vector does not fit into a real one, which stays as it is.
+/// The same with the entries of x, for which there must be room. A complex vector does not fit into a real one, which stays as it is.
 vec* copy_to(vec* result, const vec& x);
 
 /// Row starts of 0, and no arrays for entries.

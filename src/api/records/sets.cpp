@@ -123,7 +123,7 @@ EXPORT ZEMAVXTR_bitvec* ZEMAVXTR_bitvec_copy_permute(const ZEMAVXTR_bitvec* src,
 EXPORT void ZEMAVXTR_bitvec_permute(ZEMAVXTR_bitvec* bv, const ZEMAVXTR_perm* perm)
 {
     ZEMAVXTR_bitvec* moved = ZEMAVXTR_bitvec_copy_permute(bv, perm);
-    if (moved) std::copy_n(moved->bits, bv->nwords, bv->bits);
+    if (moved) std::copy_n(moved->bits, std::min(moved->nwords, bv->nwords), bv->bits);
     ZEMAVXTR_bitvec_free(moved);
 }
 
@@ -282,13 +282,13 @@ EXPORT void bitvec_copy_to(bitvec* dst, bitvec* src)
 {
     REQUIRE(dst != NULL);
     REQUIRE(dst->size == src->size);
-    std::copy_n(src->bits, src->nwords, dst->bits);
+    std::copy_n(src->bits, std::min(src->nwords, dst->nwords), dst->bits);
 }
 
 EXPORT bitvec* bitvec_copy(bitvec* src)
 {
     bitvec* const copy = or_end(ZEMAVXTR_bitvec_new(src->size));
-    std::copy_n(src->bits, src->nwords, copy->bits);
+    std::copy_n(src->bits, std::min(src->nwords, copy->nwords), copy->bits);
     return copy;
 }
 

@@ -17,6 +17,12 @@ using namespace vx;
 
 namespace {
 
+/// For the best iterate there must be a vector like x, or none.
+void check_best(const vec* best, const vec* x)
+{
+    require(!best || (best->n >= x->n && !best->is_complex == !x->is_complex), "The vector for the best iterate doesn't fit.");
+}
+
 void check(const smat* A, const vec* x, const vec* b)
 {
     require(A && A->a && x && b, "A solver needs a matrix with values and two vectors.");
@@ -84,6 +90,7 @@ Outcome run(const Methods& methods, smat* A, vec* x, vec* b, precon* M, solver* 
 {
     return reported(s, options, [&](const Options& o) {
         check(A, x, b);
+        check_best(o.best, x);
         if (!A->is_complex) return methods.real(entries<double>(*A), values<double>(*x), values<double>(*b), M, o);
         require(methods.complex, "This method takes real values only.");
         return methods.complex(entries<Complex>(*A), values<Complex>(*x), values<Complex>(*b), M, o);
@@ -158,6 +165,7 @@ EXPORT int solve_sqmr_lo_param(linop* op, vec* x, vec* xbest, vec* b, precon* M,
     return warned(reported(s, {epsilon, maxiter, 0, criterion, xbest}, [&](const Options& o) {
         require(op && op->vecmul && x && b, "A solver needs an operator and two vectors.");
         require(op->m == op->n && op->m == x->n && op->m == b->n, "The sizes of operator and vectors differ.");
+        check_best(xbest, x);
         if (x->is_complex || b->is_complex) return Outcome{1, std::numeric_limits<double>::infinity(), broken_down_early};
         return solve_sqmr_as<SqmrForm::plain, double>(operator_of(op), values<double>(*x), values<double>(*b), M, o);
     }));

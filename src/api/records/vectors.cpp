@@ -38,6 +38,17 @@ template <class Formula> void scale_each(vec* dst, const vec* src, const vec* sc
     else set_each(src->n, dst->v, formula, src->v, scale->v);
 }
 
+/// The same into dst or a new vector.
+template <class Formula> vec* copy_scaled(vec* dst, const vec* src, const vec* scale, Formula formula)
+{
+    dst = result_or_new(dst, src->n, src->is_complex || scale->is_complex);
+    REQUIRE(src->is_complex == dst->is_complex);
+    REQUIRE(!(src->is_complex == 0 && scale->is_complex == 1));
+    require_room(dst, src->n);
+    scale_each(dst, src, scale, formula);
+    return dst;
+}
+
 constexpr auto times = [](auto x, auto s) INLINED { return x * s; };
 constexpr auto times_square = [](auto x, auto s) INLINED { return s * (x * s); };
 
@@ -81,6 +92,7 @@ template <class T, class Size> void move(Direction direction, const perm* p, Siz
 /// dst and src may be the same.
 vec* move(Direction direction, vec* dst, const vec* src, const perm* p, std::size_t size = 1)
 {
+    REQUIRE(!src->is_complex == !dst->is_complex);
     constexpr std::integral_constant<std::size_t, 1> one;
     const auto before = dst == src ? or_end([&] { return copied(src->v, numbers(src)); }) : nullptr;
     const double* const from = before ? before.get() : src->v;
@@ -158,6 +170,7 @@ EXPORT vec* vec_copy_scaled(vec* dst, vec* src, double s)
     REQUIRE(src != NULL);
     dst = result_or_new(dst, src->n, src->is_complex);
     REQUIRE(src->is_complex == dst->is_complex);
+    require_room(dst, src->n);
     set_each(numbers(src), dst->v, [s](double x) INLINED { return s * x; }, src->v);
     return dst;
 }
@@ -168,6 +181,7 @@ EXPORT vec* vec_copy_scaled_cpx(vec* dst, vec* src, double re, double im)
     REQUIRE(src->is_complex == 1);
     dst = result_or_new(dst, src->n, true);
     REQUIRE(dst->is_complex == 1);
+    require_room(dst, src->n);
     const Complex s(re, im);
     set_each(src->n, complex(dst), [s](Complex x) INLINED { return s * x; }, complex(src));
     return dst;
@@ -218,23 +232,8 @@ EXPORT void vec_scale_vec_squared(vec* v, vec* scale)
     set_each(v->n, v->v, [](double x, double s) INLINED { return s * x * s; }, v->v, scale->v);
 }
 
-EXPORT vec* vec_copy_scale_vec(vec* dst, vec* src, vec* scale)
-{
-    dst = result_or_new(dst, src->n, src->is_complex || scale->is_complex);
-    REQUIRE(src->is_complex == dst->is_complex);
-    REQUIRE(!(src->is_complex == 0 && scale->is_complex == 1));
-    scale_each(dst, src, scale, times);
-    return dst;
-}
-
-EXPORT vec* vec_copy_scale_vec_squared(vec* dst, vec* src, vec* scale)
-{
-    dst = result_or_new(dst, src->n, src->is_complex || scale->is_complex);
-    REQUIRE(src->is_complex == dst->is_complex);
-    REQUIRE(!(src->is_complex == 0 && scale->is_complex == 1));
-    scale_each(dst, src, scale, times_square);
-    return dst;
-}
+EXPORT vec* vec_copy_scale_vec(vec* dst, vec* src, vec* scale) { return copy_scaled(dst, src, scale, times); }
+EXPORT vec* vec_copy_scale_vec_squared(vec* dst, vec* src, vec* scale) { return copy_scaled(dst, src, scale, times_square); }
 
 EXPORT void vec_scale_vec_recip(vec* v, vec* scale)
 {
