@@ -296,7 +296,6 @@ typedef struct zema_info {
 
 typedef struct parildlt_state parildlt_state;
 
-
 /* ==== Vectors, matrices, orderings ======================================================================================== */
 
 /* ---- Time, memory and the log -------------------------------------------------------------------------------------------- */
@@ -1069,6 +1068,11 @@ extern const char *const zema_sc_names[3];
 
 /* ---- The iterative mode of vextral() ------------------------------------------------------------------------------------- */
 
+/* What vextral() calls with iparm(32) = 1, for programs that set its parameters themselves. Phases, types and arrays are
+ * those of vextral(); one preconditioner is kept for the whole process. InitZemaPars(0, pars) fills in the defaults.
+ * precon_type: 0 none, 1 DIAG, 2 ILDLT_BK, 3 ILDLT_PM, 5 MILDLT, 6 AUGBLOCK, 8 ILUT, 9 ILUC, 11 MPS_DIAG. x holds the first
+ * guess; sol_in_b = 1 copies the solution to b as well. Results may be NULL: steps in status_out, |b - A x| / |b| in
+ * norm_ratio. Returns 0, the status of a method (see below), or an error of vextral(). */
 int InitZemaPars(int flag, zema_pars *pars);
 int SetZemaPars(zema_pars *pars, unsigned solver_type, int maxiter, int MaxItersNoImprovement, int restart,
                 unsigned stop_criterion, unsigned reserved, unsigned debug_break, int precon_type, int fill,
@@ -1097,6 +1101,7 @@ int solve_bicgstab(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, d
 
 /* ---- QMR ----------------------------------------------------------------------------------------------------------------- */
 
+/* M needs a transposed solve. solve_qmrpack() is not available: it fails. */
 int solve_qmr_param(smat *A, vec *x, vec *xbest, vec *b, precon *M, int maxiter, int max_noimpr, unsigned criterion, solver *s,
                     double epsilon);
 int solve_qmr(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, double epsilon);
@@ -1104,6 +1109,7 @@ int solve_qmrpack(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, do
 
 /* ---- Conjugate gradients ------------------------------------------------------------------------------------------------- */
 
+/* solve_pcg2() ends when the residual itself is at most epsilon sqrt(|b|), and reports that. */
 int solve_pcg_param(smat *A, vec *x, vec *xbest, vec *b, precon *M, int maxiter, int max_noimpr, unsigned criterion, solver *s,
                     double epsilon);
 int solve_pcg(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, double epsilon);
@@ -1111,6 +1117,8 @@ int solve_pcg2(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, doubl
 
 /* ---- Gauss-Seidel -------------------------------------------------------------------------------------------------------- */
 
+/* Sweeps over x: forwards, only through the rows from .. to - 1, forwards and back. solve_gs() goes on until |b - A x| <=
+ * epsilon and prints each step. */
 void gs_iter(smat *A, vec *x, vec *b);
 void gs_iter_from_to(smat *A, vec *x, vec *b, unsigned from, unsigned to);
 void sgs_iter(smat *A, vec *x, vec *b);
@@ -1118,6 +1126,7 @@ int solve_gs(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, double 
 
 /* ---- Diagonal and relaxation --------------------------------------------------------------------------------------------- */
 
+/* DUMMY copies x. DIAG divides by the diagonal. SOR makes symmetric sweeps with the factor omega. */
 precon *precon_dummy_create(void);
 vec *precon_dummy(vec *y, precon *P, vec *x);
 void precon_dummy_free(precon *P, int phase);
@@ -1136,13 +1145,15 @@ extern const precon sor_class;
 
 /* ---- More forms of symmetric QMR ----------------------------------------------------------------------------------------- */
 
+/* With the preconditioner on the right; starting from M^-1 (b - A x), with a status of 1 or 2 for failures; for any real
+ * operator. What they take for the residual is cheap and may be better than b - A x: look at that in the end. */
 int solve_sqmr_right_param(smat *A, vec *x, vec *xbest, vec *b, precon *M, int maxiter, int max_noimpr, unsigned criterion,
                            solver *s, double epsilon);
 int solve_sqmr_param_tarne(smat *A, vec *x, vec *xbest, vec *b, precon *M, int maxiter, int max_noimpr, int *status,
                            unsigned criterion, solver *s, double epsilon);
 int solve_sqmr_lo_param(linop *op, vec *x, vec *xbest, vec *b, precon *M, int maxiter, int max_noimpr, unsigned criterion,
                         solver *s, double epsilon);
-int vec_save_debug(vec *v, int complex_values, const char *filename);
+int vec_save_debug(vec *v, int complex_values, const char *filename);       /* a number a line; 1: done */
 
 /* ---- Exact factorizations ------------------------------------------------------------------------------------------------ */
 
@@ -1237,6 +1248,9 @@ extern const precon augblock_class;
 
 /* ---- Incomplete LDL, given order ----------------------------------------------------------------------------------------- */
 
+/* ILDLT_PM eliminates row i at position p[i]. drop_style, droptol: entries up to droptol times the diagonal (0) or the
+ * largest entry of the row (2) are dropped, or only zeros (1). Each column keeps `fill` times as many entries as an average
+ * row of A has (fill_strategy 1), or its own (2). ..._get_mem() returns bytes, also for other classes. */
 precon *precon_ildltpm_create(void);
 precon *precon_ildltpm_create_param(unsigned drop_style, unsigned fill_strategy, perm *p, double droptol, double fill);
 int precon_ildltpm_setup(precon *P, smat *A);
@@ -1266,6 +1280,7 @@ extern const precon block_gs_class;
 
 /* ---- Matching, scaling and the diagonal ---------------------------------------------------------------------------------- */
 
+/* MPS_DIAG: the diagonal after a matching has brought large entries there. Cheap, for matrices whose own diagonal is weak. */
 precon *precon_mps_diag_create(void);
 int precon_mps_diag_setup(precon *P, smat *A);
 vec *precon_mps_diag(vec *y, precon *P, vec *x);
@@ -1274,12 +1289,15 @@ extern const precon mps_diag_class;
 
 /* ---- GMRES --------------------------------------------------------------------------------------------------------------- */
 
+/* m: how many directions are kept before it starts anew; solve_gmres() takes 100. */
 unsigned solve_gmres_param(smat *A, vec *x, vec *xbest, vec *b, precon *M, int maxiter, int max_noimpr, unsigned criterion, int m,
                            solver *s, double epsilon);
 int solve_gmres(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, double epsilon);
 
 /* ---- GMRES with deflated restarts ---------------------------------------------------------------------------------------- */
 
+/* Keeps the directions in which it converges slowly when it starts anew; real matrices. Only do_gmresdr() heeds m,
+ * max_noimpr and criterion: the others keep 50 directions. */
 unsigned do_gmresdr(smat *A, precon *M, vec *b, vec *x, vec *xbest, int maxiter, int max_noimpr, unsigned criterion, int m,
                     solver *s, double epsilon);
 int solve_gmresdr(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, double epsilon);
@@ -1288,6 +1306,8 @@ unsigned solve_gmresdr_param(smat *A, vec *x, vec *xbest, vec *b, precon *M, int
 
 /* ---- SYMMLQ and MINRES --------------------------------------------------------------------------------------------------- */
 
+/* Real symmetric matrices. Both begin at 0, whatever x holds, and measure the residual relative to the solution. shift: solves
+ * (A - shift I) x = b. */
 unsigned solve_symmlq_shift(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, double epsilon, double shift);
 int solve_symmlq(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, double epsilon);
 int solve_minres(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, double epsilon);
@@ -1404,16 +1424,21 @@ extern const precon smaggr_class;
 
 /* ---- ILUT: incomplete LU with thresholds --------------------------------------------------------------------------------- */
 
+/* For real matrices, after a matching, a scaling and a fill-reducing order: multipliers up to droptol are skipped, and each
+ * row of L and of U keeps its `fill` largest entries. */
 precon *precon_ilut_create(void);
 precon *precon_ilut_create_param(int fill, double droptol);
 int precon_ilut_setup(precon *P, smat *A);
 vec *precon_ilut(vec *y, precon *P, vec *x);
 void precon_ilut_free(precon *P, int phase);
-void qsplit_C(double *values, int *indices, int len, int ncut);
+void qsplit_C(double *values, int *indices, int len, int ncut);             /* brings the ncut largest moduli to the front */
 extern const precon ilut_class;
 
 /* ---- ILUC: incomplete LU by columns and rows ----------------------------------------------------------------------------- */
 
+/* Like ILUT, but columns of L and rows of U are made together, and each keeps up to `fill` times as many entries as an
+ * average row of A has. drop_style: entries up to droptol times the pivot (0) or the largest entry (2) are dropped.
+ * maxfill_strategy: 1. Pivots below min_pivot are replaced by it. */
 precon *precon_iluc_create(void);
 precon *precon_iluc_create_param(unsigned drop_style, unsigned maxfill_strategy, double droptol, double fill, double min_pivot);
 int precon_iluc_setup(precon *P, smat *A);
@@ -1424,6 +1449,7 @@ extern const char *const zema_drop_style_names[3];
 
 /* ---- ILU(0) -------------------------------------------------------------------------------------------------------------- */
 
+/* The factor has entries where the matrix has them. */
 precon *precon_ilu0_create(void);
 int precon_ilu0_setup(precon *P, smat *A);
 vec *precon_ilu0(vec *y, precon *P, vec *x);
@@ -1432,16 +1458,19 @@ extern const precon ilu0_class;
 
 /* ---- Incomplete Cholesky ------------------------------------------------------------------------------------------------- */
 
+/* ICHOL, for real positive definite matrices. drop_style: entries up to droptol times the diagonal (0) or the largest entry
+ * of the row (2) are dropped; 0 as droptol makes the factor exact. */
 precon *precon_cholesky_create(void);
 precon *precon_cholesky_create_param(unsigned drop_style, double droptol);
 int precon_cholesky_setup(precon *P, smat *A);
 vec *precon_cholesky_apply(vec *y, precon *P, vec *x);
 void precon_cholesky_free(precon *P, int phase);
-void smat_fw_bw_solve_llt(smat *G, vec *y, vec *x);
+void smat_fw_bw_solve_llt(smat *G, vec *y, vec *x);         /* G' G y = x; G: upper triangle, the diagonal first in each row */
 extern const precon cholesky_class;
 
 /* ---- Incomplete LDL ------------------------------------------------------------------------------------------------------ */
 
+/* ILDLT: the same with a diagonal of any signs. */
 precon *precon_ldlt_create(void);
 precon *precon_ldlt_create_param(unsigned drop_style, double droptol);
 int precon_ldlt_setup(precon *P, smat *A);
@@ -1451,6 +1480,9 @@ extern const precon ldlt_class;
 
 /* ---- Incomplete LDL with pairs of neighbours ----------------------------------------------------------------------------- */
 
+/* ILDLT_BK, for real indefinite matrices. pivot22_strategy 1: two rows that follow each other may form a pivot together; 0:
+ * never. maxfill_strategy: as fill_strategy of ILDLT_PM. precious_mode has no effect. Pivots below min_pivot are replaced. L
+ * comes as the upper triangle L' with its ones. */
 precon *precon_ildlt_bk_create(void);
 precon *precon_ildlt_bk_create_param(unsigned drop_style, unsigned pivot22_strategy, unsigned maxfill_strategy,
                                      unsigned precious_mode, double fill, double droptol, double min_pivot);
@@ -1464,6 +1496,17 @@ extern const precon ildlt_bk_class;
 
 /* ---- Incomplete LDL with pivoting: factors and solves -------------------------------------------------------------------- */
 
+/* Three classes for indefinite matrices. A row with a weak pivot joins another one, or waits: ILDLT_SP joins the next row,
+ * ILDLT_CP that of its largest entry, and in ILDLT_WS it always waits.
+ * drop_style, droptol: entries up to droptol times the diagonal are dropped (0), or fewer the more the inverse of L grows
+ * (1; ILDLT_WS then drops all of them). small_pivot: diagonals below pivot_tol_1x1 stay (0), are replaced (1) or wait (2).
+ * pivot22: 1, for ILDLT_SP also 3 (the better of both), for ILDLT_CP 2. fill_strategy: 1, with `fill` times the average row
+ * of A for each column. compensation 1: the product with target stays as it is. p: the order in which elimination begins; it
+ * changes.
+ * The preconditioner's M->M is the factor that the following functions take. They solve with L D L', L and L', where p is
+ * what ..._get_perm() tells; between L and L' a vector goes by position. ..._factorize() fills a record of zeros; tau:
+ * droptol, phi: fill, delta1 and delta2: pivot tolerances, kappa: how far the inverse of L may grow, 0 any, schur 1: rows
+ * that waited are left over, and ..._fc_split() cuts them off: S, coupled by V. */
 void ildlt_stpiv_fw_bw_solve_ldlt(ildlt_piv_fact *fact, vec *y, vec *x, perm *p);
 void ildlt_stpiv_fw_solve_l(ildlt_piv_fact *fact, vec *y, vec *x, perm *p);
 void ildlt_stpiv_bw_solve_lt(ildlt_piv_fact *fact, vec *y, vec *x, perm *p);
@@ -1477,8 +1520,9 @@ ildlt_piv_fact *precon_ildlt_stpiv_fc_split(ildlt_piv_fact *fact, unsigned nF, s
 /* ---- ILDLT_SP ------------------------------------------------------------------------------------------------------------ */
 
 precon *precon_ildlt_stpiv_create(void);
-precon *precon_ildlt_stpiv_create_param(unsigned a1, unsigned a2, unsigned a3, unsigned a4, unsigned a5, vec *target, perm *p,
-                                        unsigned is_complex, double r1, double r2, double r3, double r4);
+precon *precon_ildlt_stpiv_create_param(unsigned drop_style, unsigned small_pivot, unsigned pivot22, unsigned fill_strategy,
+                                        unsigned compensation, vec *target, perm *p, unsigned is_complex, double droptol,
+                                        double pivot_tol_1x1, double pivot_tol_2x2, double fill);
 int precon_ildlt_stpiv_setup(precon *P, smat *A);
 vec *precon_ildlt_stpiv_apply(vec *y, precon *P, vec *x);
 void precon_ildlt_stpiv_free(precon *P, int phase);
@@ -1490,8 +1534,9 @@ extern const precon ildlt_stpiv_class;
 /* ---- ILDLT_CP ------------------------------------------------------------------------------------------------------------ */
 
 precon *precon_ildlt_colpiv_create(void);
-precon *precon_ildlt_colpiv_create_param(int i_a, int i_b, int i_c, int i_d, int i_e, vec *target, perm *p, double r_a,
-                                         double r_b, double r_c, double r_d);
+precon *precon_ildlt_colpiv_create_param(int drop_style, int small_pivot, int pivot22, int fill_strategy, int compensation,
+                                         vec *target, perm *p, double droptol, double pivot_tol_1x1, double pivot_tol_2x2,
+                                         double fill);
 int precon_ildlt_colpiv_setup(precon *P, smat *A);
 vec *precon_ildlt_colpiv_apply(vec *y, precon *P, vec *x);
 void precon_ildlt_colpiv_free(precon *P, int phase);
@@ -1512,8 +1557,9 @@ extern const precon ildlt_colpiv_class;
 /* ---- ILDLT_WS ------------------------------------------------------------------------------------------------------------ */
 
 precon *precon_ildlt_wspiv_create(void);
-precon *precon_ildlt_wspiv_create_param(int i_a, int i_b, int i_c, int i_d, int i_e, vec *target, perm *p, double r_a, double r_b,
-                                        double r_c, double r_d);
+precon *precon_ildlt_wspiv_create_param(int drop_style, int small_pivot, int pivot22, int fill_strategy, int compensation,
+                                        vec *target, perm *p, double droptol, double pivot_tol_1x1, double pivot_tol_2x2,
+                                        double fill);
 int precon_ildlt_wspiv_setup(precon *P, smat *A);
 vec *precon_ildlt_wspiv_apply(vec *y, precon *P, vec *x);
 void precon_ildlt_wspiv_free(precon *P, int phase);
@@ -1533,6 +1579,10 @@ extern const precon ildlt_wspiv_class;
 
 /* ---- Multilevel incomplete LDL ------------------------------------------------------------------------------------------- */
 
+/* MILDLT, the preconditioner of the iterative mode, also for complex symmetric matrices: rows that wait make the matrix of
+ * the next level, and one with at most min_level_size rows gets an exact factor. preorder_style: 0 .. 4, as
+ * zema_preorder_style_names tells. schur_droptol: entries up to this are dropped between levels. max_fill_strat: 1. The
+ * other arguments are those above. mildlt_solve_rec() begins at level i. */
 precon *precon_mildlt_create(void);
 precon *precon_mildlt_create_param(int drop_style, int preorder_style, int max_levels, int min_level_size, int max_fill_strat,
                                    int compensation, vec *target, unsigned condest, int small_pivot, int pivot22, int is_complex,
@@ -1549,6 +1599,9 @@ extern const char *const zema_condest_strat_names[6];
 
 /* ---- Incomplete LDL along a dissection ----------------------------------------------------------------------------------- */
 
+/* PARILDLT eliminates in the order p of a dissection whose parts ddist lists, with four numbers each. p3, p5, condest and r3
+ * have no effect. The subtree lists hold the nodes below k of a binary tree with `count` nodes where 2 k + 1 and 2 k + 2
+ * follow k: first k itself, or last. */
 precon *precon_parildlt_create(void);
 precon *precon_parildlt_create_param(perm *ddist, int p5, int drop_style, int small_pivot, int p3, int condest, int fill_strategy,
                                      perm *p, double droptol, double pivot_tol, double r3, double fill);
