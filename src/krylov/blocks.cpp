@@ -1,5 +1,7 @@
 #include "krylov/blocks.h"
 
+#include <string_view>
+
 #include "sparse/algebra.h"
 #include "sparse/arrange.h"
 
@@ -27,9 +29,9 @@ OwnedPreconditioner new_threshold(int fill)
 /// By its row in the table.
 OwnedPreconditioner new_for_block(int row)
 {
-    constexpr int ilut = 7, lu = 10;
-    if (row == ilut) return new_threshold(50);
-    if (row == lu) return new_preconditioner("LU");
+    const std::string_view name = table_names[row];
+    if (name == "ILUT") return new_threshold(50);
+    if (name == "LU") return new_preconditioner("LU");
     log::error("Preconditioner %s not supported.", table_names[row]);
     return nullptr;
 }
@@ -64,7 +66,7 @@ template <class T> BlockRows<T>::BlockRows(const Entries<T>& A, const std::vecto
                 others_.column.push_back(j);
                 others_.value.push_back(A.values[k]);
             }
-            others_.start.push_back(int(others_.column.size()));
+            end_row(others_);
         }
         diagonal_.push_back(size > 0 ? make() : nullptr);
         if (!diagonal_.back()) continue;

@@ -61,8 +61,7 @@ Split fine_first(std::span<const int> points, int size)
     result.position.reserve(points.size() * size);
     int next_fine = 0, next_coarse = result.first;
     for (const int point : points) {
-        if (point != fine && point != coarse)
-            throw Failure(ErrorClass::input, 0, "Encountered something neither a C- nor a F-point!");
+        require(point == fine || point == coarse, "Encountered something neither a C- nor a F-point!");
         int& next = point == fine ? next_fine : next_coarse;
         for (int t = 0; t < size; ++t) result.position.push_back(next++);
     }

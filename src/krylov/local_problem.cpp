@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "dense/blas.h"
-#include "krylov/classes.h"
 #include "krylov/exact.h"
 #include "krylov/lsqr.h"
 #include "krylov/methods.h"
@@ -32,7 +31,7 @@ void LocalProblem::number(std::span<const int> rows)
             B_.column.push_back(place);
             B_.value.push_back(A_.values[k]);
         }
-        B_.start.push_back(int(B_.column.size()));
+        end_row(B_);
     }
 }
 

@@ -157,7 +157,7 @@ void smooth(const Entries<double>& A, std::span<double> x, std::span<const doubl
             precon* smoother)
 {
     if (steps > 0 && method > 2) log::error("Smoothing method unknown: %d", int(method));
-    if (steps > 0 && method == 1 && !smoother) throw Failure(ErrorClass::input, 0, "The level was set up without a smoother.");
+    require(steps == 0 || method != 1 || smoother, "The level was set up without a smoother.");
     std::vector<double> r, e(method == 1 ? x.size() : 0);
     for (unsigned step = 0; step < steps; ++step) {
         if (method == 1) {
@@ -245,7 +245,7 @@ ClassicalMultigrid::ClassicalMultigrid(const Entries<double>& A, const amg& sett
     : Hierarchy(A, *settings.params), size_(size)
 {
     const Rows& rows = A.rows;
-    if (size < 1 || rows.n % size != 0) throw Failure(ErrorClass::input, 0, "The blocks don't fit the matrix.");
+    require(size > 0 && rows.n % size == 0, "The blocks don't fit the matrix.");
     log::status("Setting up level hierarchy; (%dx%d) nnz: %d (%f%%)...", rows.n, rows.n, rows.entries(),
                 percent(rows.entries(), double(rows.n) * rows.n));
     build(settings.max_levels, std::size_t(size) * settings.min_coarse, " Level %d: %7d x%7d (%3.0f%%),  nnz:%9d (%6.2f%%).");

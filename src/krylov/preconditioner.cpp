@@ -36,8 +36,8 @@ template <class T> void Prepared::convert(unsigned wants, Sparse<T>& own)
 
 Prepared::Prepared(const smat& A, unsigned wants) : record_(A)
 {
-    if ((wants & real) && A.is_complex) throw Failure(ErrorClass::input, 0, "This preconditioner takes real matrices only.");
-    if (A.m != A.n) throw Failure(ErrorClass::input, 0, "The matrix is not square.");
+    require(!(wants & real) || !A.is_complex, "This preconditioner takes real matrices only.");
+    require(A.m == A.n, "The matrix is not square.");
     if (A.is_complex) convert(wants, complex_);
     else convert(wants, real_);
 }
@@ -63,7 +63,7 @@ void precondition(precon* M, vec x, vec& y)
 
 void precondition_transposed(precon* M, vec x, vec& y)
 {
-    if (!has_transposed(M)) throw Failure(ErrorClass::input, 0, "Preconditioner doesn't support transposed solution.");
+    require(has_transposed(M), "Preconditioner doesn't support transposed solution.");
     if (M) apply_slot(M->solve_trans, M, x, y);
     else copy_values(x, y);
 }

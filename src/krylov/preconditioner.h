@@ -1,6 +1,7 @@
 #pragma once
 
 #include <exception>
+#include <initializer_list>
 #include <memory>
 #include <span>
 #include <utility>
@@ -160,10 +161,19 @@ template <class State> precon* create(const precon& record)
     return M;
 }
 
+/// M with the first of its parameters, unless there is no M.
+inline precon* with_parameters(precon* M, std::initializer_list<int> integers, std::initializer_list<double> reals = {})
+{
+    if (!M) return nullptr;
+    std::copy(integers.begin(), integers.end(), M->iparam);
+    std::copy(reals.begin(), reals.end(), M->rparam);
+    return M;
+}
+
 /// Builds the state anew. When that fails, the old one stays.
 template <class State, unsigned wants> int build(precon* M, smat* A)
 {
-    if (!M || !A) throw Failure(ErrorClass::input, 0, "A preconditioner and a matrix are needed.");
+    require(M && A, "A preconditioner and a matrix are needed.");
     const Prepared matrix(*A, wants);
     if constexpr (begins_with_object<State>) {
         begin<State>(*M);
@@ -202,9 +212,9 @@ template <class Work> vec* filled(vec* y, const vec* x, Work&& work)
 {
     const bool is_new = !y;
     vec* const result = guarded<vec*>(nullptr, [&]() -> vec* {
-        if (!x) throw Failure(ErrorClass::input, 0, "A vector is missing.");
+        require(x, "A vector is missing.");
         if (is_new) y = new_vector_like(*x);
-        if (y->n != x->n || y->is_complex != x->is_complex) throw Failure(ErrorClass::input, 0, "The vectors differ in kind or length.");
+        require(y->n == x->n && y->is_complex == x->is_complex, "The vectors differ in kind or length.");
         const std::size_t numbers = std::size_t(x->n) * (x->is_complex ? 2 : 1);
         const auto before = y->v == x->v ? copied(x->v, numbers) : nullptr;
         vec from = *x;
@@ -227,8 +237,7 @@ template <class State, bool transposed = false> vec* apply(vec* y, precon* M, ve
             log::error("The preconditioner was not set up and is left out.");
             return copy_values(x, y);
         }
-        if (x.n != state->length || x.is_complex != state->complex_vectors)
-            throw Failure(ErrorClass::input, 0, "The preconditioner was made for other vectors.");
+        require(x.n == state->length && x.is_complex == state->complex_vectors, "The preconditioner was made for other vectors.");
         if constexpr (transposed) state->apply_transposed(x, y);
         else state->apply(x, y);
     });

@@ -16,7 +16,7 @@ template <class T> void divide(std::vector<T>& x, double by)
 
 template <class T> Outcome solve_qmr(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
 {
-    if (!has_transposed(M)) throw Failure(ErrorClass::input, 0, "Preconditioner doesn't support transposed solution.");
+    require(has_transposed(M), "Preconditioner doesn't support transposed solution.");
     const auto n = std::int64_t(b.size());
     const double rhs_norm = norm(b);
     Progress<T> progress("QMR", options, x, rhs_norm);

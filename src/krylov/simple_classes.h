@@ -3,12 +3,13 @@
 #include <memory>
 #include <vector>
 
+#include "krylov/balance.h"
 #include "krylov/exact.h"
 #include "krylov/preconditioner.h"
 
 namespace vx {
 
-/// Divides by the diagonal; zeros count as ones.
+/// DIAG: divides by the diagonal; zeros count as ones.
 class Diagonal {
 public:
     Diagonal(precon& M, const smat& A);
@@ -20,7 +21,20 @@ private:
     std::vector<Complex> complex_;
 };
 
-/// Solves exactly.
+/// MPS_DIAG: divides by the diagonal that matching and scaling make.
+class MatchedDiagonal {
+public:
+    MatchedDiagonal(precon& M, const smat& A);
+    void apply(const vec& x, vec& y);
+    void apply_transposed(const vec& x, vec& y);
+
+private:
+    Balance balance_;
+    std::vector<double> real_;
+    std::vector<Complex> complex_;
+};
+
+/// LU: solves exactly.
 class Exact {
 public:
     Exact(precon& M, const smat& A);
@@ -31,7 +45,7 @@ private:
     std::unique_ptr<ExactFactor<Complex>> complex_;
 };
 
-/// iparam[0] symmetric sweeps with the factor rparam[0], from what y holds. The matrix must stay where it is.
+/// SOR: iparam[0] symmetric sweeps with the factor rparam[0], from what y holds. The matrix must stay where it is.
 class Relaxation {
 public:
     Relaxation(precon& M, const smat& A);

@@ -136,41 +136,4 @@ void BalancedThreshold::solve(std::span<const double> x, std::span<double> y)
 
 void BalancedThreshold::apply(const vec& x, vec& y) { solve(values<double>(x), values<double>(y)); }
 
-MatchedDiagonal::MatchedDiagonal(precon&, const smat& A)
-{
-    const auto build = [&]<class T>(std::vector<T>& inverse) {
-        balance_ = Balance(entries<T>(A), Balance::Order::matched);
-        inverse = diagonal<T>(balance_.matrix(entries<T>(A)));
-        for (T& d : inverse) d = d == T() ? T(1) : T(1) / d;
-    };
-    if (A.is_complex) build(complex_);
-    else build(real_);
-    log::status(balance_.moves_rows() ? "USING MPS scaling." : "Permutation is the identical permutation!");
-    log::status("MPS diag preconditioner setup.");
-}
-
-void MatchedDiagonal::apply(const vec& x, vec& y)
-{
-    const auto work = [&]<class T>(const std::vector<T>& inverse) {
-        std::vector<T> z(inverse.size());
-        balance_.into<T>(values<T>(x), z);
-        for (std::size_t i = 0; i < z.size(); ++i) z[i] *= inverse[i];
-        balance_.back<T>(z, values<T>(y));
-    };
-    if (x.is_complex) work(complex_);
-    else work(real_);
-}
-
-void MatchedDiagonal::apply_transposed(const vec& x, vec& y)
-{
-    const auto work = [&]<class T>(const std::vector<T>& inverse) {
-        std::vector<T> z(inverse.size());
-        balance_.into_transposed<T>(values<T>(x), z);
-        for (std::size_t i = 0; i < z.size(); ++i) z[i] *= inverse[i];
-        balance_.back_transposed<T>(z, values<T>(y));
-    };
-    if (x.is_complex) work(complex_);
-    else work(real_);
-}
-
 } // namespace vx

@@ -40,17 +40,4 @@ private:
     std::vector<double> work_;
 };
 
-/// The class MPS_DIAG: matching, scaling, and the diagonal that they make.
-class MatchedDiagonal {
-public:
-    MatchedDiagonal(precon& M, const smat& A);
-    void apply(const vec& x, vec& y);
-    void apply_transposed(const vec& x, vec& y);
-
-private:
-    Balance balance_;
-    std::vector<double> real_;
-    std::vector<Complex> complex_;
-};
-
 } // namespace vx

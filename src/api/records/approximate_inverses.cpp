@@ -1,6 +1,5 @@
 // Approximate inverses as preconditioners: what goes beyond the functions that all classes have.
 
-#include <array>
 #include <cstdlib>
 
 #include "api/export.h"
@@ -14,12 +13,11 @@ namespace {
 /// How to continue when a pattern can't be told: more columns than any matrix has.
 constexpr unsigned no_pattern = 2147483647;
 
-/// The four numbers that both factorized classes take, and the pivots and first columns that belong to the caller.
-precon* with_parameters(precon* M, bitvec* blocks, perm* first, std::array<double, 4> numbers)
+/// Pivots and first columns for the factorized classes; both belong to the caller.
+precon* with_pivots(precon* M, bitvec* blocks, perm* first)
 {
     M->reserved1 = blocks;
     M->reserved2 = first;
-    std::copy(numbers.begin(), numbers.end(), M->rparam);
     return M;
 }
 
@@ -35,7 +33,7 @@ EXPORT precon* precon_xfsai_create_param(bitvec* blocks, perm* first, unsigned l
     M->iparam[ChosenInverse::levels] = int(levels);
     M->iparam[ChosenInverse::solution] = int(solution);
     M->iparam[ChosenInverse::pattern] = int(pattern);
-    return with_parameters(M, blocks, first, {delta, sigma, rho, eps});
+    return with_pivots(with_parameters(M, {}, {delta, sigma, rho, eps}), blocks, first);
 }
 
 EXPORT precon* precon_mfsai_create_param(unsigned levels, bitvec* blocks, perm* first, unsigned strategy, unsigned pattern,
@@ -47,18 +45,12 @@ EXPORT precon* precon_mfsai_create_param(unsigned levels, bitvec* blocks, perm* 
     M->iparam[PlainInverse::solution] = int(solution);
     M->iparam[PlainInverse::pattern] = int(pattern);
     M->iparam[PlainInverse::pivots] = int(strategy);
-    return with_parameters(M, blocks, first, {delta, sigma, rho, eps});
+    return with_pivots(with_parameters(M, {}, {delta, sigma, rho, eps}), blocks, first);
 }
 
-EXPORT precon* precon_spaindiag_create_param(int n_diag)
-{
-    precon* const M = precon_spaindiag_create();
-    if (M) M->iparam[0] = n_diag;
-    return M;
-}
+EXPORT precon* precon_spaindiag_create_param(int n_diag) { return with_parameters(precon_spaindiag_create(), {n_diag}); }
 
-vec* precon_spaione_apply_transposed(vec* y, precon* P, vec* x) { return apply<NeighbourInverse, true>(y, P, x); }
-ALIAS(precon_spaione_apply_trans, precon_spaione_apply_transposed)
+EXPORT vec* precon_spaione_apply_trans(vec* y, precon* P, vec* x) { return apply<NeighbourInverse, true>(y, P, x); }
 
 EXPORT int precon_spaione_setup_dense(precon* P, smat* A)
 {
@@ -73,7 +65,7 @@ EXPORT unsigned get_row_pat(smat* S, unsigned i, unsigned s, unsigned** buffer, 
     if (method == 0) log::error("This should not happen!");
     if (method != 1 && method != 2) return no_pattern;
     return guarded(no_pattern, [&] {
-        if (!S || i >= S->m || !buffer || !capacity) throw Failure(ErrorClass::input, 0, "A row of a pattern and room for it are needed.");
+        require(S && i < S->m && buffer && capacity, "A row of a pattern and room for it are needed.");
         const unsigned length = S->ia[i + 1] - S->ia[i];
         if (length + 1 >= *capacity) {
             const unsigned longer = unsigned(1.3 * (length + 1));

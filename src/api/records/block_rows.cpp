@@ -208,14 +208,14 @@ EXPORT bmat* bmat_new_from_smat(smat* A, unsigned block_size)
 EXPORT smat* bmat_to_smat(bmat* B, double threshold)
 {
     return or_end([&] {
-        Sparse<double> result{int(B->n * B->bn), B->sym != 0, std::vector<int>(std::size_t(B->m) * B->bn + 1), {}, {}};
+        Sparse<double> result{int(B->n * B->bn), B->sym != 0, {0}, {}, {}};
         each_point(*B, [&](unsigned i, unsigned j, double value) {
             if ((B->sym && j < i) || (threshold != 0 && !(std::abs(value) > threshold))) return;
-            ++result.start[i + 1];
+            while (result.rows() < int(i)) end_row(result);
             result.column.push_back(int(j));
             result.value.push_back(value);
         });
-        for (int i = 0; i < result.rows(); ++i) result.start[i + 1] += result.start[i];
+        while (result.rows() < int(B->m * B->bn)) end_row(result);
         return new_matrix(result);
     });
 }

@@ -70,7 +70,7 @@ template <class Change> smat* new_from_diagonal_blocks(const smat* A, Change&& c
                 result.column.push_back(int(first) + c);
                 result.value.push_back(block(r, c));
             }
-            result.start.push_back(int(result.column.size()));
+            end_row(result);
         }
         first = last = i + 1;
     }
@@ -125,7 +125,7 @@ template <class T> Sparse<T> joined(const sbmat* S)
                     result.value.push_back(reinterpret_cast<const T*>(block->a)[k]);
                 }
             }
-            result.start.push_back(int(result.column.size()));
+            end_row(result);
         }
     return result;
 }

@@ -25,20 +25,6 @@ private:
     Entries<double> matrix_;
 };
 
-perm* new_list(std::span<const int> from)
-{
-    perm* const result = new_permutation(from.size());
-    std::ranges::copy(from, result->p);
-    return result;
-}
-
-vec* new_vector(const std::vector<double>& from)
-{
-    vec* const result = vx::new_vector(from.size(), false);
-    std::ranges::copy(from, result->v);
-    return result;
-}
-
 std::span<const int> list(const perm* p)
 {
     require(p, "A list is missing.");
@@ -51,7 +37,7 @@ perm* order(perm* state, unsigned* nc, int size)
         require(nc && size > 0, "There is no place for a result.");
         const Split split = fine_first(list(state), size);
         *nc = unsigned(split.position.size()) - unsigned(split.first);
-        return new_list(split.position);
+        return new_permutation(split.position);
     });
 }
 
@@ -90,7 +76,7 @@ EXPORT perm* aml_coarsen_rs(smat* A, double theta)
     return guarded<perm*>(nullptr, [&] {
         LOG_DEBUG("Ruge-Stueben coarsening (%.2e) ...\n", theta);
         const Whole matrix(A);
-        return new_list(split_points(static_cast<const Entries<double>&>(matrix).rows));
+        return new_permutation(split_points(static_cast<const Entries<double>&>(matrix).rows));
     });
 }
 
@@ -107,7 +93,7 @@ EXPORT perm* aml_get_coarse_set(perm* state)
         std::vector<int> chosen;
         for (std::size_t i = 0; i < points.size(); ++i)
             if (points[i] == coarse) chosen.push_back(int(i));
-        return new_list(chosen);
+        return new_permutation(chosen);
     });
 }
 
@@ -117,7 +103,7 @@ EXPORT perm* aml_aggregate_vmb(smat* A, unsigned* nagg, double eps)
         require(nagg, "There is no place for a result.");
         const Aggregates result = aggregate(Whole(A), eps);
         *nagg = unsigned(result.count);
-        return new_list(result.of);
+        return new_permutation(result.of);
     });
 }
 

@@ -59,7 +59,7 @@ template <class Function> smat* new_from_magnitudes(const smat& A, Function&& fu
                 result.column.push_back(int(A.ja[k]));
                 result.value.push_back(function(size));
             }
-            result.start.push_back(int(result.column.size()));
+            end_row(result);
         }
         return new_matrix(result);
     });

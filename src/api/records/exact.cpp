@@ -56,21 +56,8 @@ EXPORT int direct_fact_solve_using(smat* A, vec* x, vec* b, const char* solver)
 
 EXPORT int direct_fact_solve(smat* A, vec* x, vec* b) { return direct_fact_solve_using(A, x, b, "VEXTRAL"); }
 
-EXPORT precon* precon_cp_direct_create_param(int m)
-{
-    precon* const M = precon_cp_direct_create();
-    if (M) M->iparam[0] = m;
-    return M;
-}
-
-EXPORT precon* precon_schilders_create_param(unsigned m)
-{
-    precon* const M = precon_schilders_create();
-    if (M) M->iparam[0] = int(m);
-    return M;
-}
-
-vec* precon_schilders_apply_transposed(vec* y, precon* M, vec* x) { return apply<SquareConstraints, true>(y, M, x); }
+EXPORT precon* precon_cp_direct_create_param(int m) { return with_parameters(precon_cp_direct_create(), {m}); }
+EXPORT precon* precon_schilders_create_param(unsigned m) { return with_parameters(precon_schilders_create(), {int(m)}); }
 
 }
 
@@ -101,7 +88,7 @@ DiagonalWithConstraints::DiagonalWithConstraints(precon& M, const smat& A)
     with_values(A.is_complex, [&]<class T>() {
         const int size = M.iparam[0] >= 0 ? M.iparam[0] : constraints(entries<T>(A));
         log::status("Constraint size:  %d", size);
-        if (size > int(A.n)) throw Failure(ErrorClass::input, 0, "There are more constraints than rows.");
+        require(size <= int(A.n), "There are more constraints than rows.");
         factor_ = std::make_unique<OwnFactorization>(M, diagonalized(entries<T>(A), int(A.n) - size));
     });
     M.iparam[7] = set_up_result();
@@ -110,7 +97,7 @@ DiagonalWithConstraints::DiagonalWithConstraints(precon& M, const smat& A)
 SquareConstraints::SquareConstraints(precon& M, const smat& A) : order_(int(A.n) - M.iparam[0])
 {
     const int variables = M.iparam[0];
-    if (order_ < 1 || variables < order_) throw Failure(ErrorClass::input, 0, "There must be some constraints, and at least as many variables.");
+    require(order_ > 0 && variables >= order_, "There must be some constraints, and at least as many variables.");
     with_values(A.is_complex, [&]<class T>() {
         constexpr MatrixType type = is_complex_value<T> ? MatrixType::complex_general : MatrixType::real_general;
         const Sparse<T> B = submatrix(entries<T>(A), variables, int(A.n), 0, variables);
@@ -128,7 +115,7 @@ SquareConstraints::SquareConstraints(precon& M, const smat& A) : order_(int(A.n)
                 chosen.column.push_back(columns.column[k]);
                 chosen.value.push_back(columns.value[k]);
             }
-            chosen.start.push_back(int(chosen.column.size()));
+            end_row(chosen);
         }
         factor_ = std::make_unique<OwnFactorization>(M, transposed<T>(chosen));
     });

@@ -27,9 +27,7 @@ template <class T> ldu* new_split(const smat& A, bool lower_only)
     result->L = new_matrix(strict_lower_by_columns(rows_of(A), int(A.n)), A, A.m, false);
     if (lower_only) return result.release();
     result->U = new_matrix(strict_upper(rows_of(A)), A, A.n, false);
-    result->D = new_vector(A.m, A.is_complex);
-    const std::vector<T> d = diagonal(entries<T>(A));
-    std::copy(d.begin(), d.end(), values<T>(*result->D).begin());
+    result->D = new_vector(diagonal(entries<T>(A)));
     return result.release();
 }
 

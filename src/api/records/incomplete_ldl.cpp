@@ -4,7 +4,6 @@
 #include "zema.h"
 #pragma GCC visibility pop
 
-#include <initializer_list>
 #include <vector>
 
 #include "api/export.h"
@@ -15,19 +14,11 @@ using namespace vx;
 
 namespace {
 
-precon* with_parameters(precon* M, std::initializer_list<int> integers, std::initializer_list<double> reals)
-{
-    if (!M) return nullptr;
-    std::copy(integers.begin(), integers.end(), M->iparam);
-    std::copy(reals.begin(), reals.end(), M->rparam);
-    return M;
-}
-
 /// A new matrix from what ILDLT_BK holds.
 template <class Make> smat* matrix_of(const precon* P, Make&& make)
 {
     return guarded<smat*>(nullptr, [&] {
-        if (!P || !P->M) throw Failure(ErrorClass::input, 0, "The preconditioner was not set up.");
+        require(P && P->M, "The preconditioner was not set up.");
         return new_matrix(make(static_cast<const NeighbourLdl*>(P->M)->factor()));
     });
 }
@@ -73,7 +64,7 @@ EXPORT precon* precon_mildlt_create_param(int drop_style, int preorder_style, in
 EXPORT void mildlt_solve_rec(int i, vec* y, precon* P, vec* x)
 {
     guarded(0, [&] {
-        if (!P || !P->M || !x || !y) throw Failure(ErrorClass::input, 0, "The preconditioner was not set up.");
+        require(P && P->M && x && y, "The preconditioner was not set up.");
         static_cast<MultilevelLdl*>(P->M)->apply(i, *x, *y);
         return 0;
     });
@@ -121,7 +112,7 @@ EXPORT double precon_ildltpm_get_mem(precon* P) { return P && P->M ? static_cast
 EXPORT void smat_fw_bw_solve_llt(smat* G, vec* y, vec* x)
 {
     guarded(0, [&] {
-        if (!G || !y || !x || G->m != x->n || y->n != x->n) throw Failure(ErrorClass::input, 0, "The vectors have another length than the factor.");
+        require(G && y && x && G->m == x->n && y->n == x->n, "The vectors have another length than the factor.");
         std::vector<double> z(x->v, x->v + x->n);
         for (unsigned i = 0; i < G->m; ++i) {           // the diagonal entry comes first
             z[i] /= G->a[G->ia[i]];
@@ -175,7 +166,7 @@ EXPORT void build_subtree_list_postorder(int k, int count, int* list, int* pos)
 EXPORT vec* parildlt_fw_bw_solve_ldlt(parildlt_state* state, vec* y, vec* x, perm* p)
 {
     return filled(y, x, [&](const vec& x, vec& y) {
-        if (!state) throw Failure(ErrorClass::input, 0, "There is no factor.");
+        require(state, "There is no factor.");
         reinterpret_cast<DissectedLdl*>(state)->apply(x, y, p);
     });
 }
@@ -186,7 +177,7 @@ EXPORT void precon_parildlt_fact_free(parildlt_state* state) { delete static_cas
 EXPORT smat* precon_parildlt_get_L(parildlt_state* state)
 {
     return guarded<smat*>(nullptr, [&] {
-        if (!state) throw Failure(ErrorClass::input, 0, "There is no factor.");
+        require(state, "There is no factor.");
         return new_matrix(with_diagonal<double>(reinterpret_cast<DissectedLdl*>(state)->factor().L));
     });
 }
@@ -194,7 +185,7 @@ EXPORT smat* precon_parildlt_get_L(parildlt_state* state)
 EXPORT smat* precon_parildlt_get_D(parildlt_state* state)
 {
     return guarded<smat*>(nullptr, [&] {
-        if (!state) throw Failure(ErrorClass::input, 0, "There is no factor.");
+        require(state, "There is no factor.");
         return new_matrix(pivots<double>(reinterpret_cast<DissectedLdl*>(state)->factor()));
     });
 }

@@ -1,13 +1,12 @@
 // Incomplete LU factors with given parameters.
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <utility>
 
 #include "api/export.h"
 #include "krylov/ldl_report.h"
-#include "krylov/threshold.h"
+#include "krylov/preconditioner.h"
 
 using namespace vx;
 
@@ -19,20 +18,12 @@ extern "C" {
 
 EXPORT precon* precon_ilut_create_param(int fill, double droptol)
 {
-    precon* const M = precon_ilut_create();
-    if (!M) return nullptr;
-    M->iparam[0] = fill;
-    M->rparam[0] = droptol;
-    return M;
+    return with_parameters(precon_ilut_create(), {fill}, {droptol});
 }
 
 EXPORT precon* precon_iluc_create_param(unsigned drop_style, unsigned maxfill_strategy, double droptol, double fill, double min_pivot)
 {
-    precon* const M = precon_iluc_create();
-    if (!M) return nullptr;
-    std::copy_n(std::array{int(drop_style), int(maxfill_strategy)}.data(), 2, M->iparam);
-    std::copy_n(std::array{droptol, fill, min_pivot}.data(), 3, M->rparam);
-    return M;
+    return with_parameters(precon_iluc_create(), {int(drop_style), int(maxfill_strategy)}, {droptol, fill, min_pivot});
 }
 
 EXPORT void qsplit_C(double* values, int* indices, int len, int ncut)
@@ -53,8 +44,5 @@ EXPORT void qsplit_C(double* values, int* indices, int len, int ncut)
         else first = middle + 1;
     }
 }
-
-/// The transposed solve of the class MPS_DIAG.
-vec* precon_mps_diag_transposed(vec* y, precon* M, vec* x) { return apply<MatchedDiagonal, true>(y, M, x); }
 
 }

@@ -14,13 +14,6 @@ using namespace vx;
 
 namespace {
 
-vec* new_vector(const std::vector<double>& values)
-{
-    vec* const result = vx::new_vector(values.size(), false);
-    std::copy(values.begin(), values.end(), result->v);
-    return result;
-}
-
 /// norm(A) with the entries of a record.
 template <class Norm> auto of_entries(const smat* A, Norm&& norm)
 {

@@ -169,13 +169,6 @@ std::vector<int> expand(const Groups& pivots, std::span<const int> to)
     return result;
 }
 
-perm* new_permutation(const std::vector<int>& p)
-{
-    perm* const result = vx::new_permutation(p.size());
-    std::ranges::copy(p, result->p);
-    return result;
-}
-
 /// Where an ordering puts the rows that have these positions when it keeps pivots together.
 std::vector<int> reordered(const smat* A, const perm* p, const bitvec* singles, Reorder reorder)
 {

@@ -2,7 +2,6 @@
 
 #include "api/records/pivoted_ldl.h"
 
-#include <array>
 #include <memory>
 #include <numeric>
 #include <utility>
@@ -94,13 +93,6 @@ std::vector<int> first_order(const perm* given, unsigned n)
     return position;
 }
 
-template <class T> vec* vector_of(const std::vector<T>& values)
-{
-    vec* const result = new_vector(values.size(), is_complex_value<T>);
-    std::copy(values.begin(), values.end(), reinterpret_cast<T*>(result->v));
-    return result;
-}
-
 bitvec* bits_of(const std::vector<unsigned>& words, unsigned n)
 {
     bitvec* const result = new_bits(n);
@@ -117,8 +109,8 @@ template <class T> void factorize_as(Pivoting kind, ildlt_piv_fact& fact, const 
     LdlArrays<T> made = factorize<T>(A.sym ? given : Entries<T>(own), rules, position);
 
     Draft draft;
-    draft.D = vector_of(made.D);
-    draft.D21 = vector_of(made.D21);
+    draft.D = new_vector(made.D);
+    draft.D21 = new_vector(made.D21);
     draft.L = new_matrix(made.L);
     draft.is_2x2 = bits_of(made.wide, A.m);
     draft.bw_work = new_vector(A.m, A.is_complex);
@@ -205,7 +197,6 @@ template <class T> void split(ildlt_piv_fact& fact, int kept, smat*& V_out, smat
         to.column.push_back(column);
         to.value.push_back(value);
     };
-    const auto end_row = [](Sparse<T>& of) { of.start.push_back(int(of.column.size())); };
     for (int k = 0; k < kept; ++k) {
         const int width = 1 + is_wide(f.wide, k);
         for (unsigned i = f.start[k]; i < f.start[k + 1]; i += width) {
@@ -248,12 +239,11 @@ template <class Make> smat* matrix_from(const ildlt_piv_fact* fact, Make&& make)
     });
 }
 
-/// In the order of the arguments that all three functions have.
-precon* with_parameters(precon* M, std::array<int, 5> integers, vec* target, perm* order, std::array<double, 4> reals)
+/// With the arguments that all three functions take, in their order.
+precon* with_arguments(precon* M, int drop_style, int small_pivot, int pivot22, int fill_strategy, int compensation, vec* target, perm* order,
+                       double droptol, double pivot_tol_1x1, double pivot_tol_2x2, double fill)
 {
-    if (!M) return nullptr;
-    for (const auto& [from, to] : {std::pair{0, 0}, {1, 2}, {2, 3}, {3, 1}, {4, 4}}) M->iparam[to] = integers[from];
-    for (const auto& [from, to] : {std::pair{0, 0}, {1, 2}, {2, 3}, {3, 1}}) M->rparam[to] = reals[from];
+    if (!with_parameters(M, {drop_style, fill_strategy, small_pivot, pivot22, compensation}, {droptol, fill, pivot_tol_1x1, pivot_tol_2x2})) return nullptr;
     M->reserved1 = target;
     M->reserved2 = order;
     return M;
@@ -330,25 +320,26 @@ FAMILY(stpiv, standard, 104)
 FAMILY(colpiv, column, 80)
 FAMILY(wspiv, skipping, 80)
 
-EXPORT precon* precon_ildlt_stpiv_create_param(unsigned a1, unsigned a2, unsigned a3, unsigned a4, unsigned a5, vec* target, perm* p,
-                                               unsigned is_complex, double r1, double r2, double r3, double r4)
+EXPORT precon* precon_ildlt_stpiv_create_param(unsigned drop_style, unsigned small_pivot, unsigned pivot22, unsigned fill_strategy,
+                                               unsigned compensation, vec* target, perm* p, unsigned is_complex, double droptol,
+                                               double pivot_tol_1x1, double pivot_tol_2x2, double fill)
 {
-    precon* const M = with_parameters(precon_ildlt_stpiv_create(), {int(a1), int(a2), int(a3), int(a4), int(a5)}, target, p, {r1, r2, r3, r4});
+    precon* const M = with_arguments(precon_ildlt_stpiv_create(), int(drop_style), int(small_pivot), int(pivot22), int(fill_strategy),
+                                     int(compensation), target, p, droptol, pivot_tol_1x1, pivot_tol_2x2, fill);
     if (M) M->is_complex = is_complex;
     return M;
 }
 
-EXPORT precon* precon_ildlt_colpiv_create_param(int i_a, int i_b, int i_c, int i_d, int i_e, vec* target, perm* p, double r_a, double r_b,
-                                                double r_c, double r_d)
-{
-    return with_parameters(precon_ildlt_colpiv_create(), {i_a, i_b, i_c, i_d, i_e}, target, p, {r_a, r_b, r_c, r_d});
-}
-
-EXPORT precon* precon_ildlt_wspiv_create_param(int i_a, int i_b, int i_c, int i_d, int i_e, vec* target, perm* p, double r_a, double r_b,
-                                               double r_c, double r_d)
-{
-    return with_parameters(precon_ildlt_wspiv_create(), {i_a, i_b, i_c, i_d, i_e}, target, p, {r_a, r_b, r_c, r_d});
-}
+#define CREATE_WITH_ARGUMENTS(stem)                                                                                            \
+    EXPORT precon* precon_ildlt_##stem##_create_param(int drop_style, int small_pivot, int pivot22, int fill_strategy,         \
+                                                      int compensation, vec* target, perm* p, double droptol,                  \
+                                                      double pivot_tol_1x1, double pivot_tol_2x2, double fill)                 \
+    {                                                                                                                          \
+        return with_arguments(precon_ildlt_##stem##_create(), drop_style, small_pivot, pivot22, fill_strategy, compensation,   \
+                              target, p, droptol, pivot_tol_1x1, pivot_tol_2x2, fill);                                         \
+    }
+CREATE_WITH_ARGUMENTS(colpiv)
+CREATE_WITH_ARGUMENTS(wspiv)
 
 EXPORT void precon_ildlt_stpiv_factorize(ildlt_piv_fact* fact, unsigned drop_style, unsigned max_fill_strat, unsigned small_pivot,
                                          unsigned pivot22, unsigned compensation, vec* target, unsigned condest, unsigned schur, smat* A,

@@ -17,22 +17,18 @@
 using namespace vx;
 
 #define LIST(...) {__VA_ARGS__}
-#define SAME_OF(solve) solve
-#define NONE_OF(solve) nullptr
-#define OWN_OF(solve) solve##_transposed
+#define SAME_OF(State, solve) solve
+#define NONE_OF(State, solve) nullptr
+#define OWN_OF(State, solve) (apply<State, true>)
 
 extern "C" {
-
-vec* precon_mps_diag_transposed(vec* y, precon* M, vec* x);
-vec* precon_schilders_apply_transposed(vec* y, precon* M, vec* x);
-vec* precon_spaione_apply_transposed(vec* y, precon* M, vec* x);
 
 #define CLASS(State, stem, apply_name, record, table_name, class_name, transposed, wants, reals, integers)                     \
     EXPORT vec* apply_name(vec* y, precon* M, vec* x) { return apply<State>(y, M, x); }                         \
     EXPORT int precon_##stem##_setup(precon* M, smat* A) { return set_up<State, (wants)>(M, A); }                              \
     EXPORT void precon_##stem##_free(precon* M, int phase) { release<State>(M, phase); }                                       \
     EXPORT precon* precon_##stem##_create(void) { return create<State>(record); }                                                     \
-    const precon record = {class_name, apply_name, transposed##_OF(apply_name), precon_##stem##_create,                 \
+    const precon record = {class_name, apply_name, transposed##_OF(State, apply_name), precon_##stem##_create,                 \
                                   precon_##stem##_setup, precon_##stem##_free, nullptr, nullptr, nullptr, nullptr,             \
                                   reals, integers, 0, 0, nullptr, nullptr, nullptr, nullptr, nullptr};
 #include "krylov/classes.def"
@@ -92,11 +88,7 @@ ALIAS(precon_spaione_setup_sparse, precon_spaione_setup)
 
 EXPORT precon* precon_sor_create_param(int sweeps, double omega)
 {
-    precon* const M = precon_sor_create();
-    if (!M) return nullptr;
-    M->iparam[0] = sweeps;
-    M->rparam[0] = omega;
-    return M;
+    return with_parameters(precon_sor_create(), {sweeps}, {omega});
 }
 
 EXPORT precon* precon_augblock_create_param(void) { return precon_augblock_create(); }
@@ -107,28 +99,23 @@ EXPORT precon* precon_blocklu_create_param(unsigned nb, const unsigned* sizes)
         log::error("There can't be more than four blocks.");
         return nullptr;
     }
-    precon* const M = precon_blocklu_create();
-    if (!M) return nullptr;
-    M->iparam[0] = int(nb);
-    std::copy_n(sizes, nb, M->iparam + 1);
+    precon* const M = with_parameters(precon_blocklu_create(), {int(nb)});
+    if (M) std::copy_n(sizes, nb, M->iparam + 1);
     return M;
 }
 
 EXPORT precon* precon_block_gs_create_param(unsigned nb, const unsigned* sizes, unsigned kind, double omega)
 {
     return guarded<precon*>(nullptr, [&]() -> precon* {
-        if (kind >= std::size(BlockRelaxation::names)) throw Failure(ErrorClass::input, 0, "Unknown method.");
+        require(kind < std::size(BlockRelaxation::names), "Unknown method.");
         const char* const name = BlockRelaxation::names[kind];
         log::status("Setting up BLOCK GS preconditioner (%d, %s, %f)", int(nb), name, omega);
         auto given = allocated<int>(std::size_t(nb) + 1);
         given.get()[0] = int(nb);
         std::copy_n(sizes, nb, given.get() + 1);
-        precon* const M = precon_block_gs_create();
+        precon* const M = with_parameters(precon_block_gs_create(), {int(nb), int(kind)}, {omega});
         if (!M) return nullptr;
         std::snprintf(M->name, sizeof M->name, "BLOCK-%s", name);
-        M->iparam[0] = int(nb);
-        M->iparam[1] = int(kind);
-        M->rparam[0] = omega;
         M->prep = given.release();
         return M;
     });

@@ -40,6 +40,13 @@ perm* new_permutation(std::size_t n)
     return result.release();
 }
 
+perm* new_permutation(const std::vector<int>& entries)
+{
+    perm* const result = new_permutation(entries.size());
+    std::copy(entries.begin(), entries.end(), result->p);
+    return result;
+}
+
 bitvec* new_bits(unsigned n)
 {
     const unsigned words = n / 32 + (n % 32 != 0);

@@ -2,6 +2,7 @@
 
 #include <new>
 #include <string>
+#include <vector>
 
 #include "base/owned.h"
 #include "sparse/arrange.h"
@@ -48,6 +49,13 @@ template <class Record> Record* or_end(Record* made)
 vec* new_vector(std::size_t n, bool is_complex);            // zeros
 perm* new_permutation(std::size_t n);                       // zeros
 bitvec* new_bits(unsigned n);                               // all clear
+perm* new_permutation(const std::vector<int>& entries);
+template <class T> vec* new_vector(const std::vector<T>& values)
+{
+    vec* const result = new_vector(values.size(), is_complex_value<T>);
+    std::copy(values.begin(), values.end(), reinterpret_cast<T*>(result->v));
+    return result;
+}
 
 /// Ends the process when a vector of the caller can't take n entries.
 inline void require_room(const vec* dst, std::size_t n) { DEMAND(std::max(dst->n, dst->n_alloc) >= n, "dst->n >= src->n"); }
