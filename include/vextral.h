@@ -14,7 +14,7 @@ extern "C" {
 
 /* Prepares a handle and the parameters for one type of matrix. Call it before the first vextral() with a handle.
  * pt: 64 pointer-sized words that belong to the library from now on; iparm and dparm: 64 entries each. iparm[2], the number of
- * threads, is kept. solver: 0 direct, 1 iterative. error: 0. */
+ * threads, is kept. solver: 0 direct, 1 iterative, which the types -2, 6 and 11 have. error: 0. */
 void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, double *dparm, int *error);
 
 /* Analyses, factorizes, solves or releases, as phase says.

@@ -49,13 +49,13 @@ template <class T> void copy_rows(const Analysis& a, const Factor& factor, int* 
     start[0] = 1;
 }
 
-} // namespace
-
-std::int64_t full_schur_entries(const Analysis& analysis, MatrixType type)
+bool is_full(const Analysis& analysis, const Factor& factor)
 {
     const std::int64_t n = analysis.plan.schur;
-    return is_symmetric(type) ? n * (n + 1) / 2 : n * n;
+    return factor.summary.schur_entries == (is_symmetric(factor.type) ? n * (n + 1) / 2 : n * n);
 }
+
+} // namespace
 
 void copy_schur(const Analysis& analysis, const Factor& factor, int* start, int* column, void* values)
 {
@@ -66,7 +66,7 @@ void copy_schur(const Analysis& analysis, const Factor& factor, int* start, int*
 bool add_schur(const Analysis& analysis, const Factor& factor, const SchurWindow& w)
 {
     if (analysis.plan.schur < 1) return true;
-    if (factor.summary.schur_entries != full_schur_entries(analysis, factor.type)) return false;
+    if (!is_full(analysis, factor)) return false;
     with_value_type(factor, [&]<class T>(T) {
         const Real<T> alpha = *static_cast<const Real<T>*>(w.alpha), beta = *static_cast<const Real<T>*>(w.beta);
         const Block<T> matrix(static_cast<T*>(w.matrix), w.last_row - w.first_row + 1, w.last_column - w.first_column + 1,

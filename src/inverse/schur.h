@@ -23,7 +23,4 @@ struct SchurWindow {
 /// diagonal. False: S is not full, and nothing is changed.
 bool add_schur(const Analysis& analysis, const Factor& factor, const SchurWindow& window);
 
-/// Entries of a full Schur complement of this type.
-std::int64_t full_schur_entries(const Analysis& analysis, MatrixType type);
-
 } // namespace vx

@@ -127,6 +127,40 @@ std::vector<double> scaled_entries(const Analysis& a, const Arguments& arg, cons
     return scaled;
 }
 
+/// All that a factorization asks of its analysis.
+Analysis mapped_structure(MatrixType type, const Arguments& arg, const FactorList& list, const FactorArrays& arrays)
+{
+    Analysis a = arrays.structure(arg.word(list.nschur));
+    order_by_position(a);
+    a.plan.type = type;
+    const int *const entry = arg.at<int>(list.luperm), *const first = arg.at<int>(list.xluperm), *const upper_first = arg.at<int>(list.xuperm);
+    a.entries = first[a.n] - 1 + (upper_first ? upper_first[a.n] - 1 : 0);
+    if (list.domains)                                           // values are numbered anew in each part
+        for (int s = 0; s < a.supernodes(); ++s) a.lower_start[s] = std::max<std::int64_t>(arrays.lower_start[a.first(s)] - 1, 0);
+    a.input.lower = input_part(a, first, arg.at<std::int64_t>(list.lupos), entry, a.entries, false);
+    if (list.domains) {
+        a.lower_start[0] = 0;
+        cut_for_files(arg, list.domains, a);
+    }
+    a.input.upper.first.resize(a.n + 1);
+    if (list.unz) a.input.upper = input_part(a, upper_first, arg.at<std::int64_t>(list.upos), entry + first[a.n] - 1, a.entries, true);
+    find_sources(a);
+    count_operations(a);
+    return a;
+}
+
+void write_summary(const Summary& summary, const Arguments& arg, const FactorList& list)
+{
+    if (list.entries) *arg.at<int>(list.entries) = int(summary.schur_entries);
+    if (list.npert) *arg.at<int>(list.npert) = summary.perturbed;
+    if (list.npos) *arg.at<int>(list.npos) = summary.positive, *arg.at<int>(list.nneg) = summary.negative;
+    if (!list.logdet) return;
+    double& logdet = *arg.at<double>(list.logdet);
+    logdet = !list.eps || arg.word(30) == 1 ? summary.log_determinant : 0;
+    if (list.eps && arg.word(30) == 1 && arg.word(list.iscale) > 0)         // that of the matrix before it was scaled
+        for (int i = 0; i < arg.word(6); ++i) logdet -= 2 * std::log(arg.at<double>(list.scale)[i]);
+}
+
 void factorize_arrays(MatrixType type, bool single, const FactorList& list, void* const* all)
 {
     const Arguments arg{all};
@@ -136,24 +170,8 @@ void factorize_arrays(MatrixType type, bool single, const FactorList& list, void
     factor.type = type;
     factor.options = {.pairs = list.single_pivots && !arg.word(list.single_pivots), .single_precision = single};
     *arg.at<int>(list.error) = guarded([&] {
-        Analysis a = arrays.structure(arg.word(list.nschur));
-        order_by_position(a);
-        a.plan.type = type;
-        const int *const entry = arg.at<int>(list.luperm), *const first = arg.at<int>(list.xluperm), *const upper_first = arg.at<int>(list.xuperm);
-        const int items = first[a.n] - 1 + (upper_first ? upper_first[a.n] - 1 : 0);
-        if (list.domains)                                       // values are numbered anew in each part
-            for (int s = 0; s < a.supernodes(); ++s) a.lower_start[s] = std::max<std::int64_t>(arrays.lower_start[a.first(s)] - 1, 0);
-        a.input.lower = input_part(a, first, arg.at<std::int64_t>(list.lupos), entry, items, false);
-        if (list.domains) {
-            a.lower_start[0] = 0;
-            cut_for_files(arg, list.domains, a);
-        }
-        a.input.upper.first.resize(a.n + 1);
-        if (list.unz) a.input.upper = input_part(a, upper_first, arg.at<std::int64_t>(list.upos), entry + first[a.n] - 1, items, true);
-        find_sources(a);
-        count_operations(a);
-
-        std::vector<int> start(a.n + 1, items);                 // all that a factorization asks of the rows is how many entries there are
+        const Analysis a = mapped_structure(type, arg, list, arrays);
+        std::vector<int> start(a.n + 1, a.entries);               // all that a factorization asks of the rows is how many entries there are
         std::vector<double> scaled;
         if (has_matching(type) && arg.word(list.iscale) > 0) scaled = scaled_entries(a, arg, list);
         const bool only_marked = arg.word(list.marks) > 0;
@@ -163,11 +181,10 @@ void factorize_arrays(MatrixType type, bool single, const FactorList& list, void
             if (list.unz) factor.perturbed.assign(arg.at<int>(list.pivot) + a.n, arg.at<int>(list.pivot) + a.n + a.supernodes());
         }
         factor.options.only_marked = only_marked;
-        a.entries = items;
         vx::factorize({.analysis = a,
                        .matrix = {type, {a.n, start.data(), nullptr, 0}, scaled.empty() ? arg.at<double>(3) : scaled.data()},
                        .options = factor.options,
-                       .marks = only_marked ? arg.at<int>(2) + items : nullptr,
+                       .marks = only_marked ? arg.at<int>(2) + a.entries : nullptr,
                        .threads = std::max(1, arg.word(list.threads)),
                        .tiny = list.eps ? *arg.at<double>(list.eps) : 0},
                       factor);
@@ -175,15 +192,7 @@ void factorize_arrays(MatrixType type, bool single, const FactorList& list, void
         if (list.unz) std::ranges::copy(factor.perturbed, arg.at<int>(list.pivot) + a.n);
         if (is_general(type)) std::ranges::copy(factor.column_pivot, arg.at<int>(list.column_pivot));
     });
-    const Summary& summary = factor.summary;
-    if (list.entries) *arg.at<int>(list.entries) = int(summary.schur_entries);
-    if (list.npert) *arg.at<int>(list.npert) = summary.perturbed;
-    if (list.npos) *arg.at<int>(list.npos) = summary.positive, *arg.at<int>(list.nneg) = summary.negative;
-    if (!list.logdet) return;
-    double& logdet = *arg.at<double>(list.logdet);
-    logdet = !list.eps || arg.word(30) == 1 ? summary.log_determinant : 0;
-    if (list.eps && arg.word(30) == 1 && arg.word(list.iscale) > 0)         // that of the matrix before it was scaled
-        for (int i = 0; i < arg.word(6); ++i) logdet -= 2 * std::log(arg.at<double>(list.scale)[i]);
+    write_summary(factor.summary, arg, list);
 }
 
 void solve_arrays(MatrixType type, bool single, const SolveList& list, void* const* all)
