@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 #include <numeric>
 #include <random>
@@ -387,34 +388,38 @@ TEST(Analysis, IsTheSameForAnyNumberOfThreads)
 
 TEST(Schedule, PartsFollowEachOther)
 {
-    // Four separate grids: whoever finishes one part after the other changes from one grid to the next three times at most.
-    const Problem one = test::grid(2, 12, 12, 1, 4);
+    // Four pairs of a large and a small grid. Usually the large ones come first; whoever takes the pairs one after the other changes to
+    // another pair three times.
     std::vector<test::Entry> entries;
-    for (int k = 0; k < 4; ++k)
+    int n = 0, size = 0;
+    for (int k = 0; k < 8; ++k, n += size) {
+        const Problem one = k % 2 == 0 ? test::grid(2, 12, 12, 1, 4) : test::grid(2, 8, 8, 1, 4);
+        size = one.n;
         for (int i = 0; i < one.n; ++i)
-            for (int e = one.ia[i] - 1; e < one.ia[i + 1] - 1; ++e) entries.push_back({k * one.n + i, k * one.n + one.ja[e] - 1, one.value(e)});
-    const auto a = analysed(test::from_entries(2, 4 * one.n, entries), plan_for(2), natural_order(4 * one.n));
-    const auto changes = [&](const Schedule& schedule, int grids) {
+            for (int e = one.ia[i] - 1; e < one.ia[i + 1] - 1; ++e) entries.push_back({n + i, n + one.ja[e] - 1, one.value(e)});
+    }
+    const auto a = analysed(test::from_entries(2, n, entries), plan_for(2), natural_order(n));
+    const auto changes = [&](const Schedule& schedule, int groups) {
         int count = 0;
         for (int k = 1; k < a->supernodes(); ++k)
-            count += a->first(schedule.order[k]) / (grids * one.n) != a->first(schedule.order[k - 1]) / (grids * one.n);
+            count += a->first(schedule.order[k]) / (n / groups) != a->first(schedule.order[k - 1]) / (n / groups);
         return count;
     };
-    const Schedule usual = cut(a->parent, a->work, 0.01);
-    EXPECT_GT(changes(usual, 2), 1);
-    for (const int parts : {1, 2, 3, 4, 100}) {
-        const Schedule schedule = part_by_part(usual, a->parent, a->work, parts);
-        ASSERT_EQ(schedule.items(), usual.items());
-        if (parts == 2 || parts == 4) {
-            EXPECT_EQ(changes(schedule, 4 / parts), parts - 1);
+    EXPECT_EQ(changes(cut(a->parent, a->work, 0.22), 4), 7);
+    for (const double share : {0.22, 0.01})                 // whole grids, and lower ends of them
+        for (const int parts : {1, 2, 3, 4, 100, INT_MAX}) {
+            const Schedule usual = cut(a->parent, a->work, share), schedule = part_by_part(usual, a->work, parts);
+            ASSERT_EQ(schedule.items(), usual.items());
+            if (share > 0.1 && (parts == 2 || parts == 4)) {
+                EXPECT_EQ(changes(schedule, parts), parts - 1);
+            }
+            std::vector<int> place(a->supernodes(), -1);
+            for (int k = 0; k < a->supernodes(); ++k) place[schedule.order[k]] = k;
+            for (int s = 0; s < a->supernodes(); ++s) {
+                EXPECT_GE(place[s], 0);
+                EXPECT_TRUE(a->parent[s] == -1 || place[s] < place[a->parent[s]]);
+            }
         }
-        std::vector<int> place(a->supernodes(), -1);
-        for (int k = 0; k < a->supernodes(); ++k) place[schedule.order[k]] = k;
-        for (int s = 0; s < a->supernodes(); ++s) {
-            EXPECT_GE(place[s], 0);
-            EXPECT_TRUE(a->parent[s] == -1 || place[s] < place[a->parent[s]]);
-        }
-    }
 }
 
 TEST(Schedule, ItemsHoldEverySupernodeAfterItsDescendants)

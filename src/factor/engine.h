@@ -159,9 +159,9 @@ private:
     /// deadlock: whoever waits does so for work that was handed out earlier.
     void run_team(int threads, const Tree& tree)
     {
-        const int parts = a_.plan.parts, before = part_.first;
-        Schedule schedule = cut(tree.parent, tree.efforts, 1.0 / std::max(16 * threads, 4 * parts), worth_a_change);
-        if (parts > 1) schedule = part_by_part(schedule, tree.parent, tree.efforts, parts);
+        const int before = part_.first;
+        Schedule schedule = cut(tree.parent, tree.efforts, 1.0 / (16 * threads), worth_a_change);
+        if (a_.plan.parts > 1) schedule = part_by_part(schedule, tree.efforts, a_.plan.parts);
         Signals finished(tree.parent.size());
         std::atomic<int> next{0};
         FirstFailure failure;

@@ -92,52 +92,31 @@ Schedule cut(const std::vector<int>& parent, const std::vector<double>& work, do
     return schedule;
 }
 
-namespace {
-
-/// The part of each item, `parts` for those above them.
-std::vector<int> parts_of_items(const Schedule& schedule, const std::vector<int>& parent, const std::vector<double>& work, int parts)
+Schedule part_by_part(const Schedule& schedule, const std::vector<double>& work, int parts)
 {
-    constexpr int none = -1;
-    std::vector<int> part(schedule.items(), none), item_of(parent.size()), lowest;
-    for (int i = 0; i < schedule.items(); ++i)
-        for (const int s : schedule.supernodes(i)) item_of[s] = i;
-    const auto for_each_above = [&](int i, auto&& visit) {
-        for (const int s : schedule.supernodes(i))
-            if (parent[s] != -1 && item_of[parent[s]] != i) visit(part[item_of[parent[s]]]);
-    };
-
-    std::vector<double> total(schedule.items());
-    double all = 0, before = 0;
-    for (int i = 0; i < schedule.items(); ++i) {            // all that an item depends on comes before it
-        if (part[i] == none) lowest.push_back(i);
-        for (const int s : schedule.supernodes(i)) total[i] += work[s];
-        for_each_above(i, [](int& above) { above = 0; });
-    }
-    std::ranges::sort(lowest, {}, [&](int i) { return schedule.supernodes(i).front(); });           // neighbours in the tree stay together
-    for (const int i : lowest) all += total[i];
-    std::ranges::fill(part, none);
-    for (const int i : lowest) {
-        part[i] = std::min(int((before + total[i] / 2) / all * parts), parts - 1);
-        before += total[i];
-    }
-    for (int i = 0; i < schedule.items(); ++i)
-        for_each_above(i, [&](int& above) { above = above == none || above == part[i] ? part[i] : parts; });
-    return part;
-}
-
-} // namespace
-
-Schedule part_by_part(const Schedule& schedule, const std::vector<int>& parent, const std::vector<double>& work, int parts)
-{
-    const std::vector<int> part = parts_of_items(schedule, parent, work, parts);
-    std::vector<int> items(part.size());
+    const int subtrees = schedule.subtrees;
+    std::vector<int> items(subtrees), part(subtrees);
     std::iota(items.begin(), items.end(), 0);
-    std::ranges::stable_sort(items, {}, [&](int i) { return part[i]; });
-    Schedule sorted{{0}, {}, 0};
-    for (const int i : items) {
+    std::ranges::sort(items, {}, [&](int i) { return schedule.supernodes(i).front(); });            // neighbours in the tree stay together
+    const auto work_of = [&](int i) {
         const auto supernodes = schedule.supernodes(i);
-        sorted.order.insert(sorted.order.end(), supernodes.begin(), supernodes.end());
-        sorted.first.push_back(int(sorted.order.size()));
+        return std::accumulate(supernodes.begin(), supernodes.end(), 0.0, [&](double sum, int s) { return sum + work[s]; });
+    };
+    double all = 0, before = 0;
+    for (const int i : items) all += work_of(i);
+    for (const int i : items) {
+        const double own = work_of(i);
+        part[i] = std::min(int((before + own / 2) / all * parts), parts - 1);
+        before += own;
+    }
+
+    std::ranges::sort(items);                               // the largest ones of each part first, as before
+    std::ranges::stable_sort(items, {}, [&](int i) { return part[i]; });
+    Schedule sorted{schedule};
+    for (int k = 0; k < subtrees; ++k) {
+        const auto supernodes = schedule.supernodes(items[k]);
+        sorted.first[k + 1] = sorted.first[k] + int(supernodes.size());
+        std::ranges::copy(supernodes, sorted.order.begin() + sorted.first[k]);
     }
     return sorted;
 }

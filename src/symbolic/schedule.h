@@ -26,8 +26,8 @@ struct Schedule {
 /// change of threads takes longer than a small supernode.
 Schedule cut(const std::vector<int>& parent, const std::vector<double>& work, double share, double chain = 0);
 
-/// The same items in another order: those of the first part of the tree, of the second one, ..., then what stands above the parts. Each
-/// part consists of whole subtrees, and all have about the same work; trees without so many branches have fewer parts.
-Schedule part_by_part(const Schedule& schedule, const std::vector<int>& parent, const std::vector<double>& work, int parts);
+/// The same with the subtrees in another order: those of the first part of the tree, of the second one, and so on. All parts have about the
+/// same work. What stands above the subtrees comes last: threads would wait for each other at the top of every part.
+Schedule part_by_part(const Schedule& schedule, const std::vector<double>& work, int parts);
 
 } // namespace vx
