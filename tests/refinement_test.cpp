@@ -206,6 +206,31 @@ TEST(Refinement, KeepsTinyRightHandSidesInSinglePrecision)
     EXPECT_LT(backward_error(p, x, b), 1e-6);
 }
 
+/// What is wrong in them is nothing beside b, and x is much too large.
+TEST(Refinement, RepairsSmallEquationsInSinglePrecision)
+{
+    struct { Problem matrix; Vector b; } const cases[] = {
+        {dense(-2, 6, {0, 144, -7.03e14, -2.53e6, -20.3, 631, 144, -1.73e-6, 0.496, 0.138, -9.09e-7, 885, -7.03e14, 0.496,
+                          2.98e-7, 0, 0.0445, 495, -2.53e6, 0.138, 0, -0.00107, 0, 363, -20.3,
+                          -9.09e-7, 0.0445, 0, 0.0384, 0.000908, 631, 885, 495, 363, 0.000908,
+                          -0.0114}),
+         {1.66e6, 8e-6, 7.31e6, 0.0263, 2.11e-7, -1.09e-6}},
+        {dense(1, 6, {5.1e-20, 0.05, -9.2e-15, -0.35, 1.5e-9, -0.77, 0.027, 8.9e7, -0.14, -4.1e7, 1.4e7, 0, 0, 0.14,
+                         -1.7e-15, -0.024, 8.3e-5, -2.5, 1.9, -0.57, 0, -1.3e11, -3.8e8, 0, 0.009,
+                         1.4e7, -0.025, -4.5e8, 0, -2.8e8, -0.87, 0, 1.3, -1.4e19, -1.1e20, 0}),
+         {0.027, -3.7e6, 0.029, 7.3e9, 2.8e7, 5.6e18}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.matrix.type);
+        Problem p = c.matrix;
+        Solver s(p.type);
+        s.iparm(29) = 1;
+        Vector b = c.b, x;
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_LT(backward_error(p, x, b), 1e-3);
+    }
+}
+
 TEST(Refinement, SolvesInPlace)
 {
     struct { const char* name; int mode; Problem matrix; } const cases[] = {

@@ -28,8 +28,8 @@ bool wanted(const Factor& factor, const RefineOptions& refine)
 class Standard {
 public:
     explicit Standard(const Factor& factor)
-        : noise_(factor.options.single_precision ? 0x1p-24 : 0x1p-53), exact_(factor.options.single_precision ? 1e-3 : 1e-10),
-          little_(factor.options.single_precision ? 1e-2 : 1e-8), replaced_(factor.summary.perturbed > 0) {}
+        : single_(factor.options.single_precision), noise_(single_ ? 0x1p-24 : 0x1p-53), exact_(single_ ? 1e-3 : 1e-10),
+          little_(single_ ? 1e-2 : 1e-8), replaced_(factor.summary.perturbed > 0) {}
 
     /// Each equation is right to ten digits, and what is left is small beside b.
     bool holds(const Fit& fit) const
@@ -40,11 +40,15 @@ public:
     {
         return std::ranges::all_of(fits, [this](const Fit& fit) { return holds(fit); });
     }
-    /// With replaced pivots x may grow until it explains b by nothing but its size.
+    /// No solution at all. Callers hear of replaced pivots, so small equations may then be off. Otherwise x may grow until it explains b by
+    /// nothing but its size.
     bool is_useless(const Fit& fit) const
     {
-        return !(fit.backward <= exact_ || left(fit) <= 1e-8) || (replaced_ && left(fit) > 0.5);
+        const bool fits = fit.backward <= std::max(exact_, 1e-9) || (replaced_ && left(fit) <= 1e-8);
+        return !fits || (replaced_ && left(fit) > 0.5);
     }
+    /// Factors in single precision lose small right-hand sides altogether, which must not pass for noise.
+    bool knows_noise() const { return !single_; }
 
     /// How much smaller the residual must become, with something to spare.
     double missing(const Fit& fit) const { return 0.3 * std::min({exact_ / fit.backward, little_ / left(fit), 1.}); }
@@ -52,6 +56,7 @@ public:
 private:
     static double left(const Fit& fit) { return ratio(fit.residual, fit.right_side); }
 
+    bool single_;
     double noise_, exact_, little_;
     bool replaced_;
 };
@@ -192,46 +197,85 @@ private:
 /// Where refinement stalls, the factor may still be right but for a few directions, one for each replaced pivot. GMRES finds them.
 class Rescue {
 public:
-    Rescue(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options, Product& product)
-        : complex_(is_complex(matrix.type)), n_(analysis.n), length_(complex_ ? 2 * n_ : n_), product_(product), weights_(n_), r_(length_),
+    Rescue(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options, const Standard& standard,
+           Product& product)
+        : complex_(is_complex(matrix.type)), n_(analysis.n), length_(complex_ ? 2 * n_ : n_), standard_(standard), product_(product),
+          units_(n_), sizes_(n_), r_(length_),
           solve_([&](const double* in, double* out) { solve(analysis, factor, options, 1, in, out); })
     {
+        if (factor.scaling) {
+            const bool by_columns = options.transposed && !is_symmetric(matrix.type);
+            copy(n_, (by_columns ? factor.scaling->column : factor.scaling->row).data(), units_.data());
+        } else {
+            const std::vector<double> ones(length_, 1);
+            Fit unused;
+            product.residual(1, ones.data(), nullptr, nullptr, &unused, units_.data());
+            for (std::int64_t i = 0; i < n_; ++i) units_[i] = units_[i] > 0 ? 1 / units_[i] : 1;
+        }
     }
 
-    /// Improves one column until it holds or stays as it is: first all equations together, then small ones as well as large ones. Returns
-    /// the steps.
-    int improve(const Standard& standard, const double* b, double* x, Fit& fit)
+    /// Improves one column until it holds or little can be won: first all equations together, then small ones as well as large ones, whose
+    /// sizes change with x. Returns the steps.
+    int improve(const double* b, double* x, Fit& fit)
     {
+        constexpr int rounds = 4;
+        Best best(standard_, length_, 1);
         int steps = 0;
-        for (bool on = true, weighted = false; on && !standard.holds(fit); weighted = true) {
-            const bool acceptable = !standard.is_useless(fit);      // only small equations are off, which is worth less time
-            Best best(standard, length_, 1);
+        for (int round = 0; round < rounds && !standard_.holds(fit); ++round) {
             best.keep(x, &fit);
-            product_.residual(1, x, b, r_.data(), &fit, weights_.data());
-            for (std::int64_t i = 0; i < n_; ++i) weights_[i] = weighted && weights_[i] > 0 ? 1 / weights_[i] : 1;
-            weigh(r_.data());
-            const auto multiply = [this](const double* in, double* out) {
-                product_.multiply(1, in, out);
-                weigh(out);
-            };
-            steps += correct_by_gmres(complex_, n_, multiply, solve_, acceptable ? 10 : 20, standard.missing(fit), r_.data(), x);
+            compare(b, x, 1e-13, fit);
+            if (standard_.holds(fit)) break;
+            const int most = standard_.is_useless(fit) ? 20 : 10;       // small equations alone are worth less time
+            const int taken = correct(round > 0, most, standard_.missing(fit), x);
+            if (taken == 0) break;
+            steps += taken;
             product_.compare(1, x, b, &fit);
-            on = best.is_surpassed(&fit) || !weighted;
-            best.restore(x, &fit);
         }
+        best.restore(x, &fit);
+        if (!standard_.holds(fit)) compare(b, x, 1e-8, fit);
         return steps;
     }
 
 private:
-    void weigh(double* r) const
+    /// Where exact values are zero, equations hold nothing but the rounding errors of others and are never right by themselves. So they are
+    /// judged together with the others as soon as nothing else is left, which is `little` beside b.
+    void compare(const double* b, const double* x, double little, Fit& fit)
     {
-        for_each_index(length_, [r, w = weights_.data(), shift = int(complex_)](std::int64_t i) { r[i] *= w[i >> shift]; });
+        product_.residual(1, x, b, r_.data(), &fit, sizes_.data());
+        if (!standard_.knows_noise() || !(fit.residual <= little * fit.right_side)) return;
+        double residual = 0, size = 0;
+        for (std::int64_t i = 0; i < n_; ++i) {
+            const double r = complex_ ? std::hypot(r_[2 * i], r_[2 * i + 1]) : std::abs(r_[i]);
+            residual = std::max(residual, r * units_[i]);
+            size = std::max(size, sizes_[i] * units_[i]);
+        }
+        if (residual <= 16 * 0x1p-53 * size) fit.backward = std::min(fit.backward, ratio(residual, size));
+    }
+
+    int correct(bool weighted, int most, double reduction, double* x)
+    {
+        for (std::int64_t i = 0; i < n_; ++i)
+            if (!weighted || !(sizes_[i] > 0)) sizes_[i] = 1;
+        const auto shrink = [this](double* v) {
+            for_each_index(length_, [v, size = sizes_.data(), shift = int(complex_)](std::int64_t i) { v[i] /= size[i >> shift]; });
+        };
+        const auto multiply = [&](const double* in, double* out) {
+            product_.multiply(1, in, out);
+            shrink(out);
+        };
+        const auto precondition = [&](const double* in, double* out) {
+            for_each_index(length_, [=, size = sizes_.data(), shift = int(complex_)](std::int64_t i) { out[i] = in[i] * size[i >> shift]; });
+            solve_(out, out);
+        };
+        shrink(r_.data());
+        return correct_by_gmres(complex_, n_, multiply, precondition, most, reduction, r_.data(), x);
     }
 
     bool complex_;
     std::int64_t n_, length_;
+    const Standard& standard_;
     Product& product_;
-    Buffer<double> weights_, r_;
+    Buffer<double> units_, sizes_, r_;       // units: factors that give equations comparable sizes
     ColumnOperator solve_;
 };
 
@@ -295,8 +339,8 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
     }
     if (own || !result.diverged) best.restore(x, fits.data());
     if (own && !standard.holds(fits)) {
-        Rescue rescue(matrix, analysis, factor, options, product);
-        for (int k = 0; k < columns; ++k) result.steps += rescue.improve(standard, b + k * length, x + k * length, fits[k]);
+        Rescue rescue(matrix, analysis, factor, options, standard, product);
+        for (int k = 0; k < columns; ++k) result.steps += rescue.improve(b + k * length, x + k * length, fits[k]);
     }
     const bool useless = std::ranges::any_of(fits, [&](const Fit& fit) { return standard.is_useless(fit); });
     result.diverged = own ? useless : result.diverged && !standard.holds(fits);
