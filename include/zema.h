@@ -1046,7 +1046,8 @@ extern const precon_table_entry preconditioners[30];
  *   SQMR              symmetric, also complex; the preconditioner may be indefinite
  *   MINRES, SYMMLQ    symmetric, with a positive definite preconditioner
  *   BICGSTAB, GMRES, GMRESDR, QMR    any; QMR needs the transposed preconditioner
- * GMRES stops by the residual of the preconditioned system: compare with b - A x where that matters. */
+ * GMRES stops by the residual of the preconditioned system, MINRES and SYMMLQ by one relative to x: where x is worse than they
+ * believe, the solver gets the residual of b - A x. PCG2 and GS report it as it is, not relative to b. */
 
 solver *solver_new(const char *name);                       /* 100 steps at most, down to a residual of 1e-8 */
 int solver_set_method_by_name(solver *s, const char *name); /* 0: unknown */
@@ -1058,8 +1059,9 @@ vec *solver_set_residual_history(solver *s);                /* gets the residual
 int solver_solve(solver *s, smat *A, vec *x, vec *b);       /* the steps. 0 with an infinite residual: it could not begin */
 void solver_free(solver *s);
 
-/* fn sees x, the residual and its norm after each step of SQMR and BiCGStab, and ends them with a result other than 0. While it
- * is set, nothing else but the limit of steps does. For the whole process; NULL takes it away. The other two serve Fortran. */
+/* fn sees x, the residual and its norm after each step of SQMR and BiCGStab, of SQMR also before the first, and ends them with a
+ * result other than 0. While it is set, nothing else but the limit of steps does. For the whole process; NULL takes it away. The
+ * other two serve Fortran. */
 void SetIpoptCallbackFunction(int (*fn)(int n, double *x, double *r, int iteration, double rhs_norm, double res_norm));
 int ipopt_test_function_(int *flag);
 int ipopt_terminate_(int *n, double *x, double *r, int *iteration, double *rhs_norm, double *res_norm, int *result);

@@ -211,6 +211,39 @@ TEST(Methods, NeedAStepForEachEigenvalueAndNoneForASolution)
         }
 }
 
+TEST(Methods, SayWhatTheResidualReallyIs)
+{
+    const auto tiny = [](int i, int j) { return 1e-12 * (i == j ? 5 : -1); };
+    const auto uneven = [](int i, int j) { return (i == j ? 5 : -1) * (i % 2 ? 1e6 : 1) * (j % 2 ? 1e6 : 1); };
+    const auto singular = [](int i, int) { return i < 10 ? 0.0 : 1.0; };
+    const auto saddle = [](int i, int j) { return i == j ? (i % 2 ? -3.0 : 3.0) : 1; };
+    const struct { const char *method, *precon; Matrix<double> A; } cases[] = {
+        {"MINRES", "", {100, 10, true, tiny}},                  // each calls this solved, for reasons of its own
+        {"SYMMLQ", "", {100, 10, true, tiny}},
+        {"GMRES", "DIAG", {100, 10, true, uneven}},
+        {"GMRESDR", "", {100, 10, false, singular}},
+        {"MINRES", "ILDLT", {100, 10, true, saddle}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.method) + " with " + c.precon);
+        smat matrix = c.A.record;
+        std::vector<double> x(c.A.n()), b = waves<double>(c.A.n());
+        vec xr = record(x), br = record(b);
+        solver* s = solver_new(c.method);
+        precon* M = precon_new_by_name(c.precon);
+        if (M) {
+            EXPECT_NE(precon_setup(M, &matrix), 0);
+        }
+        solver_set_precon(s, M);
+        solver_solve(s, &matrix, &xr, &br);
+        const double reached = residual(c.A, x, b);
+        EXPECT_GT(reached, 1e-6);
+        EXPECT_GT(s->residual, reached / 2);
+        precon_free(M, -1);
+        solver_free(s);
+    }
+}
+
 namespace {
 
 /// What the optimiser saw last, and after which step it is content.

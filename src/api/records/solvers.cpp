@@ -10,7 +10,7 @@
 #include <limits>
 
 #include "api/export.h"
-#include "krylov/methods.h"
+#include "krylov/progress.h"
 #include "krylov/sweeps.h"
 
 using namespace vx;
@@ -86,14 +86,34 @@ struct Methods {
     Method<Complex> complex = nullptr;
 };
 
+/// Methods judge by an estimate, a preconditioned residual or one in relation to x. None may pass off a wrong x.
+template <class T>
+Outcome honest(Outcome outcome, const Operator<T>& A, std::span<const T> x, std::span<const T> b, const Options& options)
+{
+    std::vector<T> r(b.size());
+    find_residual<T>(A, x, b, r);
+    for (std::size_t k = 0; options.shift != 0 && k < r.size(); ++k) r[k] += options.shift * x[k];
+    const double rhs_norm = norm(b), reached = rhs_norm == 0 ? norm(r) : norm(r) / rhs_norm;
+    if (reached <= std::max(2 * outcome.residual, 10 * options.tolerance)) return outcome;
+    outcome.residual = std::isnan(reached) ? std::numeric_limits<double>::infinity() : reached;
+    if (options.history && !options.history->empty()) options.history->back() = outcome.residual;
+    if (outcome.status == solved) outcome.status = stagnated;
+    return outcome;
+}
+
+template <class T> Outcome run(Method<T> method, const smat& A, vec& x, const vec& b, precon* M, const Options& options)
+{
+    require(method, "This method takes real values only.");
+    const Operator<T> product = entries<T>(A);
+    return honest<T>(method(product, values<T>(x), values<T>(b), M, options), product, values<T>(x), values<T>(b), options);
+}
+
 Outcome run(const Methods& methods, smat* A, vec* x, vec* b, precon* M, solver* s, const Options& options)
 {
     return reported(s, options, [&](const Options& o) {
         check(A, x, b);
         check_best(o.best, x);
-        if (!A->is_complex) return methods.real(entries<double>(*A), values<double>(*x), values<double>(*b), M, o);
-        require(methods.complex, "This method takes real values only.");
-        return methods.complex(entries<Complex>(*A), values<Complex>(*x), values<Complex>(*b), M, o);
+        return A->is_complex ? run(methods.complex, *A, *x, *b, M, o) : run(methods.real, *A, *x, *b, M, o);
     });
 }
 
