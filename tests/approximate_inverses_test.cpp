@@ -55,6 +55,9 @@ TEST(ApproximateInverses, SparsePatternsComeCloserWithEachLevel)
     EXPECT_LT(four, 0.5 * two);
     const Preconditioner X(precon_new_by_name("XFSAI")), plain(precon_new_by_name("MFSAI"));
     EXPECT_EQ(mismatch(X.get(), A.get()), mismatch(plain.get(), A.get()));
+
+    const Preconditioner endless(precon_xfsai_create_param(nullptr, nullptr, 0x7fffffff, 0, 2, 0, 1, 1, 1e-4));
+    EXPECT_LT(mismatch(endless.get(), matrix(0, 5, {0, 1, 2, 3, 4, 5}, {0, 1, 2, 3, 4}, {1, 2, 3, 4, 5}).get()), 1e-15);
 }
 
 TEST(ApproximateInverses, RowsWithoutPivotsOfTheirOwnFormPairs)

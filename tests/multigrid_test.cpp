@@ -143,6 +143,17 @@ TEST(Multigrid, StepsDoNotGrowWithTheGrid)
     }
 }
 
+TEST(Multigrid, GmresIsNotMisledByCyclesThatAreNotLinear)
+{
+    const Matrix A = grid(100, 4.02, false);
+    precon* const M = precon_new_by_name("AMG");
+    ASSERT_EQ(precon_setup(M, A.get()), 1);
+    const Vector b = vector(Values(10000, 1)), x = vector(Values(10000));
+    EXPECT_LT(solve_gmres(A.get(), x.get(), b.get(), M, 100, nullptr, 1e-8), 30);
+    EXPECT_LT(residual(A.get(), x, b), 1e-6);
+    precon_free(M, -1);
+}
+
 TEST(Multigrid, ShowsItsSettingsAndLevels)
 {
     precon* M = precon_amg_create_param(20, 5, 1, 1, 1, 0.4);

@@ -24,12 +24,12 @@ int worthwhile_steps(int kind, double factorization, double solve)
 
 IterationMode::IterationMode(const Request& request)
 {
-    const int value = request.iparm(Parameter::old_factor), digits = std::abs(value) / 10;
-    const int kind = request.iparm(Parameter::own_values) == 1 ? std::abs(value) % 10 : std::abs(value);
+    const std::int64_t value = request.iparm(Parameter::old_factor), digits = std::abs(value) / 10;
+    const std::int64_t kind = request.iparm(Parameter::own_values) == 1 ? std::abs(value) % 10 : std::abs(value);
     wanted = kind != 0;
     conjugate_gradients = kind == 2;
     patient = value < 0;
-    if (request.iparm(Parameter::own_values) == 1 && digits != 0) tolerance = std::pow(10.0, -digits);
+    if (request.iparm(Parameter::own_values) == 1 && digits != 0) tolerance = std::pow(10.0, double(-digits));
 }
 
 bool IterationMode::keeps_factor(const Request& request, const Slot& slot) const
@@ -47,7 +47,7 @@ KrylovResult solve_by_iteration(const Request& r, const IterationMode& mode, con
     const RightSides b(r.values(), r.b, x);
     const double start = wall_seconds();
     solve(b, x);
-    const int kind = std::abs(r.iparm(Parameter::old_factor)) % 10;
+    const int kind = std::abs(r.iparm(Parameter::old_factor) % 10);
     KrylovOptions krylov;
     krylov.conjugate_gradients = mode.conjugate_gradients;
     krylov.tolerance = mode.tolerance;

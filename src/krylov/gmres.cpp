@@ -47,6 +47,7 @@ Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, 
     while (k <= options.steps) {
         problem.begin({r_norm});
         normalize(r, r_norm, V[0]);
+        bool done = false;
         for (int j = 0; j < m; ++j, ++k) {
             A.multiply(V[j], r);
             precondition<T>(M, r, w);                                   // w = M⁻¹ A v
@@ -55,7 +56,7 @@ Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, 
             const double length = norm(w);
             h[j + 1] = length;
             if (!problem.add(std::move(h))) return leave(broken_down);
-            if (progress.step(problem.residual())) return leave(solved);
+            if ((done = progress.step(problem.residual()))) break;
             if (k >= options.steps) return leave(no_steps_left);
             rates.add(progress.rate());
             if (rates.stagnate(progress.last(), options.patience)) return leave(stagnated);
@@ -63,7 +64,11 @@ Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, 
             normalize(w, length, V[j + 1]);
         }
         add_combination<T>(V, problem.solution(), x);
-        r_norm = find();
+        const double before = std::exchange(r_norm, find());
+        if (done) {             // or so it seems: a preconditioner that is not linear misleads the estimate
+            if (progress.is_small(r_norm / 10) || !(r_norm < before / 2)) return progress.end(k, solved);
+            ++k;
+        }
         if (progress.correct(r_norm)) {
             log::status("GMRES exit, rel.-res.: %e.", progress.last());
             return progress.end(k, solved);

@@ -122,7 +122,6 @@ public:
         return {iterations, last_, status};
     }
 
-private:
     bool is_small(double residual) const
     {
         if (residual == 0) return true;
@@ -134,6 +133,7 @@ private:
         return false;
     }
 
+private:
     const char* name_;
     const Options& options_;
     std::span<const T> x_;

@@ -46,7 +46,9 @@ void PowerPatterns::expand(int row, int first, std::size_t most)
     for (int k = A_.rows.first(row); k < A_.rows.end(row); ++k)
         if (A_.rows.index[k] >= first) spread(A_.rows.index[k], A_.values[k], first);
     end_level();
-    for (int level = 3; level <= rules_.power && columns_.size() <= most; ++level) {
+    std::size_t before = 0;                 // further levels lead nowhere when one brought nothing new
+    for (int level = 3; level <= rules_.power && columns_.size() <= most && columns_.size() > before; ++level) {
+        before = columns_.size();
         for (const int column : columns_) spread(column, value_[column], first);
         end_level();
     }

@@ -132,7 +132,7 @@ private:
     /// The first corrections may lead away from the solution.
     bool wants_another(const Step& step)
     {
-        const int most = std::abs(options_.steps);
+        const std::int64_t most = std::abs(std::int64_t(options_.steps));
         if (step.number == 2 && most == 0) return false;
         if (step.number == 1 && step.residual > step.right_side) {
             if (options_.trace) step.warn();

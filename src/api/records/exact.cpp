@@ -94,7 +94,7 @@ DiagonalWithConstraints::DiagonalWithConstraints(precon& M, const smat& A)
     M.iparam[7] = set_up_result();
 }
 
-SquareConstraints::SquareConstraints(precon& M, const smat& A) : order_(int(A.n) - M.iparam[0])
+SquareConstraints::SquareConstraints(precon& M, const smat& A) : order_(int(A.n) - std::max(M.iparam[0], 0))
 {
     const int variables = M.iparam[0];
     require(order_ > 0 && variables >= order_, "There must be some constraints, and at least as many variables.");
