@@ -33,12 +33,12 @@ int main(void)
     double dparm[64];
     int type = -2, iterative = 1, one = 1, silent = 0, error, phase, order = n;
 
-    iparm[2] = 0;
+    iparm[VEXTRAL_THREADS] = 0;
     vextralinit(handle, &type, &iterative, iparm, dparm, &error);
-    dparm[1] = 1e-10; /* the residual that is wanted, relative to b */
-    dparm[4] = 0.001; /* smaller entries of the factor are dropped: less than by default, since waves ask for a better factor */
-    dparm[5] = 0.0005;
-    dparm[7] = 50;
+    dparm[VEXTRAL_REAL_TOLERANCE] = 1e-10; /* the residual that is wanted, relative to b */
+    dparm[VEXTRAL_REAL_DROP_TOLERANCE] = 0.001; /* less than by default, since waves ask for a better factor */
+    dparm[VEXTRAL_REAL_SCHUR_DROP_TOLERANCE] = 0.0005;
+    dparm[VEXTRAL_REAL_INVERSE_BOUND] = 50;
 
     phase = 13;
     vextral(handle, &one, &one, &type, &phase, &order, a, ia, ja, perm, &one, iparm, &silent, b, x, &error, dparm);
@@ -46,7 +46,8 @@ int main(void)
         fprintf(stderr, "vextral failed with error %d\n", error);
         return EXIT_FAILURE;
     }
-    printf("%g steps, residual %.1e, x = %.6f ... %.6f\n", dparm[34], dparm[33], x[0], x[n - 1]);
+    printf("%g steps, residual %.1e, x = %.6f ... %.6f\n", dparm[VEXTRAL_REAL_STEPS], dparm[VEXTRAL_REAL_RESIDUAL], x[0],
+           x[n - 1]);
 
     phase = -1;
     vextral(handle, &one, &one, &type, &phase, &order, a, ia, ja, perm, &one, iparm, &silent, b, x, &error, dparm);

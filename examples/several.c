@@ -16,7 +16,7 @@ int main(void)
     double dparm[64];
     int type = 2, direct = 0, one = 1, factors = 2, silent = 0, error, phase, k, result = EXIT_SUCCESS;
 
-    iparm[2] = 0;
+    iparm[VEXTRAL_THREADS] = 0;
     vextralinit(handle, &type, &direct, iparm, dparm, &error);
 
     phase = 11; /* the pattern, once, with room for both factors */

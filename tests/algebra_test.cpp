@@ -378,7 +378,12 @@ TEST(EndOfTheProcess, IsTheAnswerToBrokenConditionsAndLackingMemory)
     const Matrix wide = matrix(0, 3, {0, 1, 2}, {2, 1}, {1, 2});
     for (void (*order)(smat*, perm*) : {smat_reordering_metis, smat_reordering_rcm})
         EXPECT_DEATH(order(wide.get(), permutation({0, 1}).get()), "A->m == A->n");
+    for (vec* (*scale)(smat*) : {smat_equilibrate, smat_get_diag_scaling}) EXPECT_DEATH(scale(wide.get()), "m == .*->n");
+    EXPECT_DEATH(smat_reordering_indset_greedy(wide.get(), permutation({0, 1}).get()), "A->m == A->n");
     EXPECT_DEATH(gen_symbolic_fact(wide.get()), "A->m == A->n");
+    EXPECT_DEATH(smat_2x2_to_cpx(wide.get()), "A->n % 2 == 0");
+    EXPECT_DEATH(build_padded_2x2_mat(matrix(0, 2, {0, 1, 2}, {0, 0}, {1, 1}).get(), permutation({0, 1}).get(), bitvec_new(2),
+                                      permutation({0, 0}).get(), nullptr), "A is an upper triangle");
     EXPECT_DEATH(bitvec_set_range(bitvec_new(33), 0, 64), "last < 32 . bv->nwords");
     EXPECT_DEATH(prioq_insert(prioq_new(2), 2, 1), "element < pq->elems_prealloc");
     EXPECT_DEATH(pq_inc1(prioq_new(2), 1), "the element is in the queue");

@@ -12,8 +12,6 @@
 namespace vx::test {
 namespace {
 
-using Preconditioner = std::unique_ptr<precon, Release<[](precon* M) { precon_free(M, -1); }>>;
-
 enum Kind { gauss_seidel, jacobi, symmetric, sor };
 
 class BlockSystems : public Log {};

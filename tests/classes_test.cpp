@@ -34,6 +34,34 @@ double relative_residual(smat* A, vec* x, vec* b)
 
 } // namespace
 
+TEST_F(Classes, HaveNamesInAnyCase)
+{
+    EXPECT_EQ(precon_new_by_name("ILDLT_PM"), nullptr) << "needs an order";
+    const Matrix A = matrix(0, 3, {0, 1, 2, 3}, {0, 1, 2}, {2, 0, -4});
+    const Preconditioner M(precon_new_by_name("diag"));
+    ASSERT_EQ(precon_setup(M.get(), A.get()), 1);
+    const Vector x = vector({9, 9, 9});
+    EXPECT_EQ(precon_solve(x.get(), M.get(), vector({4, 4, 4}).get()), x.get());
+    EXPECT_EQ(values(x), (Values{2, 4, -1}));
+}
+
+TEST_F(Classes, TheDirectSolverIsOneOfThem)
+{
+    const Matrix cases[] = {matrix(1, 2, {0, 2, 3}, {0, 1, 1}, {2, 1, -3}), matrix(0, 2, {0, 2, 4}, {0, 1, 0, 1}, {2, 1, 5, -3})};
+    for (const Matrix& A : cases) {
+        const auto before = entries(A.get());
+        const Vector one = vector({1, 2}), b(smat_vecmul(nullptr, A.get(), one.get())), y = vector({9, 9});
+        const Preconditioner M(precon_new_by_name("LU"));
+        ASSERT_EQ(precon_setup(M.get(), A.get()), 1);
+        const Vector x(precon_solve(nullptr, M.get(), b.get()));
+        EXPECT_TRUE(vec_equal_up_to(x.get(), one.get(), 1e-12));
+        EXPECT_EQ(precon_solve_trans(y.get(), M.get(), b.get()), nullptr);
+        EXPECT_EQ(direct_fact_solve(A.get(), y.get(), b.get()), 0);
+        EXPECT_EQ(values(x), values(y));
+        EXPECT_EQ(entries(A.get()), before);
+    }
+}
+
 TEST_F(Classes, ServeGmresOrRefuse)
 {
     const std::set<std::string> refuse = {"PARILDLT", "SCHILDERS", "SAINV", "BAINV"};       // more needed than a name, or no method

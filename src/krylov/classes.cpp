@@ -23,7 +23,7 @@ using AggregationClass = Unavailable;
 
 const precon records[] = {
 #define CLASS(State, stem, apply_name, record, table_name, class_name, transposed, wants, reals, integers)                     \
-    {class_name, apply<State>, transposed##_OF(State), nullptr, build<State, (wants)>, release<State>, nullptr, \
+    {class_name, apply<State>, transposed##_OF(State), nullptr, build<State, (wants)>, release<State>, nullptr,                \
      nullptr, nullptr, nullptr, reals, integers, 0, 0, nullptr, nullptr, nullptr, nullptr, nullptr},
 #include "krylov/classes.def"
 #undef CLASS

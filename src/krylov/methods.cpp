@@ -16,23 +16,32 @@ std::atomic<OptimiserCallback> callback{nullptr};
 OptimiserCallback optimiser() { return callback.load(std::memory_order_relaxed); }
 void set_optimiser(OptimiserCallback wanted) { callback.store(wanted, std::memory_order_relaxed); }
 
-template <class T> void log_vector(std::span<const T> x)
+void log_vector(double largest, std::span<const double> shown)
 {
-    if (log::level() < 1) return;
-    constexpr std::size_t shown = 13;       // at each end of a long one
-    double largest = 0;
-    for (const T value : x) largest = std::max(largest, std::abs(value));
+    constexpr std::size_t most = 13;        // at each end of a long one
     log::status("Inf_Norm of Vector %e", largest);
     log::status("(");
-    for (std::size_t i = 0; i < x.size(); ++i) {
-        if (x.size() > 2 * shown && i == shown) {
+    for (std::size_t i = 0; i < shown.size(); ++i) {
+        if (shown.size() > 2 * most && i == most) {
             log::status(" ... ");
-            i = x.size() - shown;
+            i = shown.size() - most;
         }
-        log::status("%15.8f ", std::real(x[i]));
+        log::status("%15.8f ", shown[i]);
     }
     log::status(")");
     log::status(" ");
+}
+
+template <class T> void log_vector(std::span<const T> x)
+{
+    if (log::level() < 1) return;
+    double largest = 0;
+    std::vector<double> real;
+    for (const T value : x) {
+        largest = std::max(largest, std::abs(value));
+        real.push_back(std::real(value));
+    }
+    log_vector(largest, real);
 }
 
 template void log_vector(std::span<const double>);

@@ -28,6 +28,7 @@ template <class T> bool is_useless(T x) { return x == T(0) || !std::isfinite(std
 
 /// The largest modulus and the first and last entries.
 template <class T> void log_vector(std::span<const T> x);
+void log_vector(double largest, std::span<const double> shown);
 
 inline double conjugate(double x) { return x; }
 inline Complex conjugate(Complex x) { return std::conj(x); }

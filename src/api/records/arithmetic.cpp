@@ -238,6 +238,7 @@ EXPORT smat* smat_cpx_to_2x2(smat* src, unsigned formulation)
 
 EXPORT smat* smat_2x2_to_cpx(smat* A)
 {
+    REQUIRE(A->m % 2 == 0 && A->n % 2 == 0);
     const unsigned n = A->n / 2;
     for (unsigned i = 0; i < A->m / 2; ++i) {
         const auto is_left = [=](unsigned j) { return j < n; };

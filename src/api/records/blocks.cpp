@@ -260,7 +260,7 @@ EXPORT void sbmat_free(sbmat* S)
     std::free(S);
 }
 
-EXPORT void sbmat_print_block_norms(sbmat* S) 
+EXPORT void sbmat_print_block_norms(sbmat* S)
 {
     print_norms(S, [](const auto& A) {
         const std::vector<double> sums = sums_of_moduli(A, Side::columns);
@@ -268,7 +268,7 @@ EXPORT void sbmat_print_block_norms(sbmat* S)
     });
 }
 
-EXPORT void sbmat_print_block_row_sums(sbmat* S) 
+EXPORT void sbmat_print_block_row_sums(sbmat* S)
 {
     print_norms(S, [](const auto& A) { return sum_of_row_sums(A); });
 }

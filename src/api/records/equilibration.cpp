@@ -15,8 +15,9 @@ using namespace vx;
 
 namespace {
 
-void warn_of_whole_storage(const smat* A)
+void check(const smat* A)
 {
+    REQUIRE(A->m == A->n);
     if (!A->sym) log::warning("Use only for really symmetric matrices.");
 }
 
@@ -105,6 +106,7 @@ extern "C" {
 
 EXPORT void smat_sym_dual(smat* A, vec* d)
 {
+    REQUIRE(A->m == A->n);
     or_end([&] { std::ranges::copy(duals_of(weights_from(rows_of(*A), int(A->n), A->a)).log, d->v); });
 }
 
@@ -112,7 +114,7 @@ EXPORT vec* smat_equilibrate(smat* A)
 {
     return or_end([&] {
         log::status("Equilibration of symmetric matrix.");
-        warn_of_whole_storage(A);
+        check(A);
         return new_factors(duals_of(log_stored(matrix_of(*A), int(A->n))).log);
     });
 }
@@ -122,7 +124,7 @@ EXPORT vec* smat_equilibrate_ts(smat* A, perm* matching)
     return or_end([&] {
         log::status("Equilibration of symmetric matrix ...");
         Stopwatch watch;
-        warn_of_whole_storage(A);
+        check(A);
         for (unsigned i = 0; i < A->m; ++i) {
             const unsigned *const end = A->ja + A->ia[i + 1], *const first =
                                                                   std::lower_bound<const unsigned*>(A->ja + A->ia[i], end, i);
@@ -163,7 +165,8 @@ EXPORT void symequil(double** a, int n, double* s)
 
 EXPORT void smat_remove_vars(smat* A, vec* b, unsigned nkeep, jdxlist* list, smat** R_out)
 {
-    DEMAND(b->n == A->m, "b->n == A->m");
+    REQUIRE(b->n == A->m);
+    REQUIRE(A->m == A->n);
     or_end([&] {
         const std::vector<int> number = renumbered(A->m, nkeep, list);
         if (R_out && *R_out) *R_out = new_coupling(A, number, nkeep, list->count);

@@ -76,6 +76,7 @@ template <class T> smat* new_joined(const ldu* f, unsigned parts)
 /// x := solve(b), where solve<T>(x) works in place.
 template <class Solve> void solve_copy(const ldu* f, vec* x, const vec* b, Solve&& solve)
 {
+    REQUIRE(f->L->m == f->L->n);
     REQUIRE(x->n >= f->L->m);
     REQUIRE(b->n >= f->L->m);
     with_values(f->L->is_complex, [&]<class T>() {

@@ -51,6 +51,7 @@ void count(const ListedColumns<double>& column, int* counts, int k, int change)
 /// step(z, k) tells the growth at each column.
 template <class Step> double largest_growth_times_norm(const smat* A, Step&& step)
 {
+    REQUIRE(A->m == A->n);
     return or_end([&] {
         double largest = 0, norm = 0;
         std::vector<double> z(A->m);

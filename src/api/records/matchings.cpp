@@ -78,6 +78,7 @@ std::vector<double> match_symmetric(const Weights& logs, perm* matching, bitvec*
 
 int match_greedily(const smat* A, perm* matching, bitvec* pairs, vec* scale, const GreedyRule& rule)
 {
+    REQUIRE(A->m == A->n);
     return or_end([&] {
         LOG_DEBUG("Greedy symmetric matching ...");
         Stopwatch watch;
@@ -174,6 +175,7 @@ EXPORT int smat_symmatch_greedy2(smat* A, perm* matching, bitvec* pairs, vec* sc
 
 EXPORT int smat_symmatch_msd(smat* G, perm* matching, bitvec* pairs, vec* u, vec* v)
 {
+    REQUIRE(G->m == G->n);
     DEMAND(!G->sym, "! G->sym");
     or_end([&] {
         const std::vector<double> logs = match_symmetric(weights_from(rows_of(*G), int(G->n), G->a), matching, pairs);
@@ -184,6 +186,7 @@ EXPORT int smat_symmatch_msd(smat* G, perm* matching, bitvec* pairs, vec* u, vec
 
 EXPORT int smat_symmatch_mps(smat* A, perm* matching, bitvec* pairs, vec* scale)
 {
+    REQUIRE(A->m == A->n);
     or_end([&] {
         LOG_DEBUG("Symmetric MPS matching ...");
         Stopwatch watch;

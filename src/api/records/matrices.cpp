@@ -1,4 +1,4 @@
-// Compressed rows as records of C programs.
+// The matrices of vextral_records.h. Those of zema.h begin in storage.cpp.
 
 #include <cmath>
 #include <cstdio>

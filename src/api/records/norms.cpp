@@ -123,6 +123,7 @@ EXPORT void smat_damped_jacobi(smat* mat, vec* v, vec* rhs, double omega)
 {
     REQUIRE(v->n == rhs->n);
     REQUIRE(mat->m == v->n);
+    REQUIRE(mat->m == mat->n);
     of_entries(mat, [=]<class T>(const Entries<T>& A) { jacobi_step<T>(A, values<T>(*rhs), omega, values<T>(*v)); });
 }
 

@@ -355,7 +355,6 @@ EXPORT permcycle* permcycle_new_copy_from(unsigned n, unsigned ncycles, const un
     return or_end(ZEMAVXTR_permcycle_new_copy_from(n, ncycles, elems, start));
 }
 
-
 EXPORT permcycle* permcycle_new_from(perm* p)
 {
     return or_end([&] {

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "api/export.h"
+#include "api/records/matrices.h"
 #include "api/records/records.h"
 #include "api/records/reorderings.h"
 #include "base/log.h"
@@ -86,6 +87,7 @@ Pattern padded(const Matrix* A, std::span<const int> equation, ZEMAVXTR_bitvec* 
         partner[first] = last;
         partner[last] = first;
     }
+    DEMAND(A->m == A->n && !check_triangle(unchecked(*A)), "A is an upper triangle");
     Pattern result = pad_pairs(rows_of(*A), partner);
     for (unsigned i = 0; i < A->m; ++i)
         for (unsigned k = A->ia[i], place = unsigned(result.start[i]); k < A->ia[i + 1]; ++k) {

@@ -24,10 +24,10 @@ using namespace vx;
 extern "C" {
 
 #define CLASS(State, stem, apply_name, record, table_name, class_name, transposed, wants, reals, integers)                     \
-    EXPORT vec* apply_name(vec* y, precon* M, vec* x) { return apply<State>(y, M, x); }                         \
+    EXPORT vec* apply_name(vec* y, precon* M, vec* x) { return apply<State>(y, M, x); }                                        \
     EXPORT int precon_##stem##_setup(precon* M, smat* A) { return set_up<State, (wants)>(M, A); }                              \
     EXPORT void precon_##stem##_free(precon* M, int phase) { release<State>(M, phase); }                                       \
-    EXPORT precon* precon_##stem##_create(void) { return create<State>(record); }                                                     \
+    EXPORT precon* precon_##stem##_create(void) { return create<State>(record); }                                              \
     const precon record = {class_name, apply_name, transposed##_OF(State, apply_name), precon_##stem##_create,                 \
                                   precon_##stem##_setup, precon_##stem##_free, nullptr, nullptr, nullptr, nullptr,             \
                                   reals, integers, 0, 0, nullptr, nullptr, nullptr, nullptr, nullptr};

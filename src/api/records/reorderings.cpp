@@ -219,6 +219,7 @@ EXPORT unsigned smat_reordering_indset_greedy(smat* A, perm* p)
 {
     DEMAND(p, "perm");
     DEMAND(A->m == p->n, "A->m == perm->n");
+    REQUIRE(A->m == A->n);
     return A->m - or_end([&] { return write(independent_set(rows_of(*A)), p); });
 }
 
@@ -226,6 +227,7 @@ EXPORT void smat_reordering_indset_decreasing(smat* A, perm* p)
 {
     DEMAND(p, "perm");
     DEMAND(A->m == p->n, "A->m == perm->n");
+    REQUIRE(A->m == A->n);
     or_end_unordered([&] {
         const Pattern graph = adjacency(rows_of(*A));
         std::vector<int> order(A->m);
@@ -239,6 +241,7 @@ EXPORT unsigned smat_reordering_block_indset(smat* A, perm* p, unsigned bsize)
 {
     DEMAND(p, "perm");
     DEMAND(A->m == p->n, "A->m == perm->n");
+    REQUIRE(A->m == A->n);
     const unsigned first = or_end([&] { return write(independent_blocks(rows_of(*A), int(std::min(bsize, A->m))), p); });
     LOG_DEBUG("fine_size: %d", int(first));
     return first;

@@ -1,4 +1,4 @@
-// Sparse matrices as records of C programs: making, copying, transposing, sorting rows, where indices begin.
+// The sparse matrices of zema.h: making, copying, transposing, sorting rows, where indices begin.
 
 #include "api/export.h"
 #include "api/records/matrices.h"

@@ -6,6 +6,7 @@
 #include "api/export.h"
 #include "api/records/records.h"
 #include "base/log.h"
+#include "krylov/progress.h"
 #include "sparse/elementwise.h"
 
 using namespace vx;
@@ -102,21 +103,7 @@ vec* move(Direction direction, vec* dst, const vec* src, const perm* p, std::siz
     return dst;
 }
 
-void print(const vec* v)
-{
-    constexpr unsigned shown = 13;              // at each end of a long one
-    log::status("Inf_Norm of Vector %e", inf_norm(v));
-    log::status("(");
-    for (unsigned k = 0; k < v->n; ++k) {
-        if (v->n > 2 * shown && k == shown) {
-            log::status(" ... ");
-            k = v->n - shown;
-        }
-        log::status("%15.8f ", v->v[k]);
-    }
-    log::status(")");
-    log::status(" ");
-}
+void print(const vec* v) { log_vector(inf_norm(v), {v->v, v->n}); }
 
 } // namespace
 
