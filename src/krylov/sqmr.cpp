@@ -72,7 +72,7 @@ bool is_answer(const Options& options, double rhs_norm, double residual)
     switch (options.criterion) {
     case 0: return residual / rhs_norm < options.tolerance;
     case 1: return residual < options.tolerance;
-    case 2: return residual < options.tolerance * residual;
+    case 2: return residual < options.tolerance * residual;         // it is the first one
     }
     return false;
 }
@@ -174,7 +174,7 @@ template <class T> Outcome solve_sqmr(const Operator<T>& A, std::span<T> x, std:
     SymmetricLanczos<T> lanczos(A, M, x, std::move(r), std::move(t), true);
     int status = improve(lanczos, x, rhs_norm, options, progress, k);
     if (status < 0) log::warning("SQMR err: %d", status);
-    if (k >= options.steps) status = no_steps_left;
+    if (k >= options.steps) status = no_steps_left;                 // whatever the last step came to
     progress.keep();
     const Outcome outcome = progress.end(k, status);
     log::status("Final solution x:");
