@@ -8,6 +8,8 @@
 #include <new>
 #include <thread>
 
+#include "base/worth.h"
+
 namespace vx {
 
 namespace {
@@ -17,6 +19,9 @@ const pid_t first_process = getpid();
 /// OpenMP takes memory when a thread has its first setting of its own, and ends the process when there is none. The thread that loads the
 /// library has one from now on, the same as before.
 const bool has_settings = (omp_set_num_threads(omp_get_max_threads()), true);
+
+/// Threads that OpenMP keeps for the regions of this one.
+thread_local int kept_threads = 1;
 
 /// What OpenMP gives its threads; 0: as the system does. Read when the library is loaded, as OpenMP does it.
 const std::size_t stack_size = [] {
@@ -133,12 +138,18 @@ bool on_deputy(const std::function<void()>& work)
 
 Team granted_team(int wanted)
 {
-    thread_local int last = 1;
+    int& kept = kept_threads;
     if (wanted <= 1 || has_lost_threads() || !has_spare_memory()) return {1, 1};
-    if (wanted > last && try_threads(wanted - 1) < wanted - 1) return {1, 1};
+    if (wanted > kept && try_threads(wanted - 1) < wanted - 1) return {1, 1};
     const int allowed = omp_get_max_threads();
-    last = std::max(wanted, allowed == 1 ? last : std::min(last, allowed));     // 1: that is what SerialBlas sets
-    return {wanted, last};
+    kept = std::max(wanted, allowed == 1 ? kept : std::min(kept, allowed));     // 1: that is what SerialBlas sets
+    return {wanted, kept};
+}
+
+int worthwhile_threads(int threads, double milliseconds)
+{
+    constexpr double worth_a_start = 1;
+    return std::min(threads, std::max(kept_threads, int(std::min(milliseconds / worth_a_start, 1e6))));
 }
 
 } // namespace vx

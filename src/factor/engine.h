@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/threads.h"
+#include "base/worth.h"
 #include "factor/assembly.h"
 #include "factor/factor.h"
 #include "factor/family.h"
@@ -65,7 +66,8 @@ public:
         // last thread.
         constexpr double worth_a_thread = 2e7;
         part_ = part;
-        threads = int(std::clamp(effort(part) / worth_a_thread, 1.0, double(threads)));
+        const double effort = this->effort(part);
+        threads = worthwhile_threads(int(std::clamp(effort / worth_a_thread, 1.0, double(threads))), effort / (2 * worth_a_thread));
         if (threads > 1) {
             const Tree tree = this->tree();
             if (has_branches(tree)) return run_team(threads, tree);
@@ -114,7 +116,7 @@ private:
     /// The time that some supernodes take, in operations of large products. In very sparse matrices the bookkeeping counts most.
     static double effort(double operations, double supernodes, double sources, double values)
     {
-        return operations + 2000 * supernodes + 800 * sources + 10 * values;
+        return operations + 1000 * supernodes + 1500 * sources + 10 * values;
     }
 
     double effort(Range part) const

@@ -9,6 +9,7 @@
 #include "base/field.h"
 #include "base/threads.h"
 #include "base/vectorized.h"
+#include "base/worth.h"
 
 namespace vx {
 
@@ -16,6 +17,7 @@ namespace {
 
 constexpr int part_count = 16;
 constexpr std::int64_t worth_threads = 500000;      // products, below which threads cost more than they save; such matrices are one part
+constexpr double in_a_millisecond = 1e6;
 constexpr int chunk = 512;          // rows that are merged at a time
 constexpr int group = 4;            // columns that share one sweep over the matrix
 constexpr int batch = 32;           // columns whose sums are kept at the same time
@@ -325,7 +327,8 @@ void Product::apply_as(int columns, const double* x_values, const double* b_valu
         return Target<T, Width, measured>(n, b ? b + k * n : nullptr, y ? y + k * n : nullptr, fits + k, sizes ? sizes + k * n : nullptr);
     };
     Sum<T, measured>* sums = scratch_.get<Sum<T, measured>>(sums_ * std::min(columns, batch));
-    const int threads = std::int64_t(matrix_.rows.entries()) * columns >= worth_threads ? threads_ : 1;
+    const std::int64_t products = std::int64_t(matrix_.rows.entries()) * columns;
+    const int threads = products >= worth_threads ? worthwhile_threads(threads_, products / in_a_millisecond) : 1;
     if (parts_.empty())
         return for_each_on_team(threads, threads, [&](int piece) {
             const int first = int(n * piece / threads), end = int(n * (piece + 1) / threads);
