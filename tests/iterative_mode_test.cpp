@@ -205,6 +205,19 @@ TEST(IterativeMode, RefusesWhatItCannotSolve)
     }
 }
 
+TEST(IterativeMode, SmallFactorsAreExactUnlessLevelsAreWanted)
+{
+    Problem p = grid(-2, 80, 80, 1, 3);
+    std::vector<double> solution = some_solution(p), b = p.times(solution), x;
+    for (const int coarsest : {5000, 100}) {
+        Solver s(-2, 1, true);
+        s.dparm(3) = coarsest;
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_EQ(s.dparm(35) == 0, coarsest == 5000);
+        EXPECT_LT(residual(p, x, b), 1e-6);
+    }
+}
+
 TEST(IterativeMode, SparseFactorsAreExactWhateverTheirPivots)
 {
     constexpr int unknowns = 9000, constraints = 3;         // diagonal entries over many orders, each constraint with a third of the rest

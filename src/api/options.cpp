@@ -94,7 +94,7 @@ constexpr IntegerRow integers[] = {
 constexpr RealRow reals[] = {
     {RealParameter::iterations, iteration, "most iterations", 300},
     {RealParameter::tolerance, iteration, "tolerance", 1e-6f},
-    {RealParameter::coarsest_size, iteration, "size up to which the coarsest matrix is solved directly", 5000},
+    {RealParameter::coarsest_size, iteration, "size up to which the coarsest matrix is solved directly; from 5000 on, larger ones with a small factor, too", 5000},
     {RealParameter::levels, iteration, "levels", 10},
     {RealParameter::drop_tolerance, iteration, "drop tolerance", 0.01f},
     {RealParameter::schur_drop_tolerance, iteration, "drop tolerance of the Schur complement", 0.005f},

@@ -32,7 +32,7 @@ MultilevelRules multilevel_rules(const precon& M, int n)
     rules.levels = integer[Level::levels] > 1 ? integer[Level::levels] : 0;
     rules.smallest = integer[Level::smallest];
     rules.threads = std::max(integer[Level::threads], 1);
-    rules.completes = integer[Level::completes] != 0;
+    rules.completes = integer[Level::completes] != 0 && integer[Level::patient] == 0;
     rules.pivots = {
         .pairs = pairs == 3 ? LdlRules::Pairs::dominance : LdlRules::Pairs::next,
         .pair = number[Level::pair],
@@ -156,10 +156,12 @@ bool MultilevelLdl::stays(precon& M, int phase)
     return true;
 }
 
-bool MultilevelLdl::has_late_rows() const
+bool MultilevelLdl::has_alternative() const
 {
-    const auto some = [](const auto& factor) { return factor && !factor->levels().empty() && factor->levels()[0].late > 0; };
-    return some(real_.factor) || some(complex_.factor);
+    const auto has = [](const auto& part) {
+        return part.factor && (part.factor->completed || (!part.factor->levels().empty() && part.factor->levels()[0].late > 0));
+    };
+    return has(real_) || has(complex_);
 }
 
 std::size_t MultilevelLdl::bytes() const

@@ -22,7 +22,7 @@ public:
     enum Integer { threshold, tiny, fill_strategy, pairs, order, levels, smallest, compensation, entries, positive = 10, negative, perturbed,
                    threads,                 // at most; 0: one
                    patient,                 // not 0: rows wait for no reason but a tiny pivot
-                   completes };             // not 0: nothing is dropped where the exact factor is hardly larger than the matrix
+                   completes };             // not 0: factors that are small enough are exact
     enum Number { drop, tiny_size, fill, growth, thin, pair, strategy = 7, log_determinant = 32 };
 
     /// Phase 11 only looks for the order and the scaling of the first level, which phases 22 and 23 take over from the state before.
@@ -31,7 +31,8 @@ public:
     void apply(const vec& x, vec& y) { apply(0, x, y); }
     void apply(int level, const vec& x, vec& y);        // from this level on
 
-    bool has_late_rows() const;
+    /// Whether a patient factor, with drops, would be another one.
+    bool has_alternative() const;
     std::size_t bytes() const;
 
     /// In phases 22 and 23 the object remains, with what it knows of its first level.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "base/error.h"
 #include "base/log.h"
@@ -22,12 +23,18 @@ template <class T> std::vector<T> arranged(const std::vector<T>& x, const LevelR
     return result;
 }
 
+/// How many entries an exact factor has for each one of the matrix.
+template <class T> double growth_of(const Entries<T>& A, const LevelRows& rows)
+{
+    const double entries = 2.0 * A.rows.entries() - A.rows.n;
+    return rows.filled > 0 ? double(rows.filled) / entries : LdlRules::unbounded;
+}
+
 /// Small entries are dropped to save time and memory, and rows wait since errors would grow. Factors that are sparse as they are need
 /// neither.
-bool is_sparse(const LevelRows& rows, double entries) { return rows.filled > 0 && double(rows.filled) <= 2 * entries; }
-
 LdlRules complete(LdlRules rules)
 {
+    rules.tiny = LdlRules::Tiny::replace;                   // rows that wait would fill up
     rules.drop = rules.thin = rules.fill = rules.weak = 0;
     rules.growth = LdlRules::unbounded;
     rules.threshold = LdlRules::Threshold::pivot;
@@ -39,52 +46,78 @@ LdlRules complete(LdlRules rules)
 template <class T>
 Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, const LevelRows& first) : threads_(rules.threads)
 {
-    Sparse<T> rest;
-    Entries<T> left = A;
+    constexpr double usual_fill = 10;
     const T* const target_of_all = reinterpret_cast<const T*>(rules.pivots.target);
     std::vector<T> target(target_of_all, target_of_all + (target_of_all ? A.rows.n : 0));
-    while (int(levels_.size()) < rules.levels && left.rows.n > rules.smallest) {
+    Sparse<T> rest;
+    Entries<T> left = A;
+    while (left.rows.n > rules.smallest && int(levels_.size()) < rules.levels) {
         const bool known = levels_.empty() && !first.order.empty();
         const LevelRows rows = known ? first : find_order(left, rules.order, rules.threads);
-        const Sparse<T> sorted = vx::arranged(left, rows);
-        const std::vector<T> sorted_target = arranged(target, rows);
-        LdlRules pivots = rules.completes && is_sparse(rows, sorted.column.size()) ? complete(rules.pivots) : rules.pivots;
-        if (!target.empty()) pivots.target = reinterpret_cast<const double*>(sorted_target.data());
-        log::status("%s", "");
-        log::status("Factorizing level %d ...", int(levels_.size()));
-        log_rules(Pivoting::standard, pivots, column_limit(sorted, pivots.fill));
-        Stopwatch clock;
-        LdlFactor<T> factor = eliminate<T>(sorted, pivots);
-        log_counts(Pivoting::standard, factor.counts, left.rows.n, left.rows.entries(), int(factor.late.size()), clock.lap());
-        Level level{left.rows.n, int(factor.late.size()), factor.counts.entries, factor.counts, {}, {},
-                    LdlSweeps<T>(sorted, factor, pivots.drop > 0 && target.empty()), {}, {}};
-        for (const int k : level.sweeps.rows()) level.row.push_back(rows.order[k]);
-        if (!rows.scale.empty())
-            for (const int i : level.row) level.scale.push_back(rows.scale[i]);
-        level.work.resize(level.size);
-        level.coarse.resize(level.late);
-
-        for (const double s : rows.scale) log_determinant -= 2 * std::log(s);
-        log_determinant += factor.counts.log_determinant;
-        positive += factor.counts.positive;
-        negative += factor.counts.negative;
-        entries += factor.counts.entries;
-        target.resize(target.empty() ? 0 : factor.late.size());
-        for (std::size_t i = 0; i < target.size(); ++i) target[i] = sorted_target[factor.late[i]];
-        rest = std::move(factor.rest);
+        const double growth = growth_of(left, rows), fill = rules.pivots.fill > 0 ? rules.pivots.fill : usual_fill;
+        const bool sparse = rules.completes && growth <= 2;
+        // While it is made, an incomplete factor needs more than twice the memory that an exact one has for as many entries.
+        if (rules.completes && !sparse && growth <= 2 * fill && finish(left, false)) {
+            completed = true;
+            return;
+        }
+        rest = add_level(left, rows, sparse ? complete(rules.pivots) : rules.pivots, target);
         left = rest;
-        levels_.push_back(std::move(level));
+        if (sparse) {
+            completed = true;
+            perturbed += levels_.back().counts.replaced;
+        }
         if (levels_.back().late == levels_.back().size) break;
     }
-    if (left.rows.n == 0) return;
+    if (left.rows.n > 0) finish(left, true);
+}
+
+/// Eliminates what it can of A. Returns the rest, for which it leaves the target.
+template <class T>
+Sparse<T> Multilevel<T>::add_level(const Entries<T>& A, const LevelRows& rows, LdlRules pivots, std::vector<T>& target)
+{
+    const Sparse<T> sorted = vx::arranged(A, rows);
+    const std::vector<T> sorted_target = arranged(target, rows);
+    pivots.target = target.empty() ? nullptr : reinterpret_cast<const double*>(sorted_target.data());
+    log::status("%s", "");
+    log::status("Factorizing level %d ...", int(levels_.size()));
+    log_rules(Pivoting::standard, pivots, column_limit(sorted, pivots.fill));
+    Stopwatch clock;
+    LdlFactor<T> factor = eliminate<T>(sorted, pivots);
+    log_counts(Pivoting::standard, factor.counts, A.rows.n, A.rows.entries(), int(factor.late.size()), clock.lap());
+    Level level{A.rows.n, int(factor.late.size()), factor.counts.entries, factor.counts, {}, {},
+                LdlSweeps<T>(sorted, factor, pivots.drop > std::numeric_limits<float>::epsilon() && target.empty()), {}, {}};
+    for (const int k : level.sweeps.rows()) level.row.push_back(rows.order[k]);
+    if (!rows.scale.empty())
+        for (const int i : level.row) level.scale.push_back(rows.scale[i]);
+    level.work.resize(level.size);
+    level.coarse.resize(level.late);
+    levels_.push_back(std::move(level));
+
+    for (const double s : rows.scale) log_determinant -= 2 * std::log(s);
+    log_determinant += factor.counts.log_determinant;
+    positive += factor.counts.positive;
+    negative += factor.counts.negative;
+    entries += factor.counts.entries;
+    target.resize(target.empty() ? 0 : factor.late.size());
+    for (std::size_t i = 0; i < target.size(); ++i) target[i] = sorted_target[factor.late[i]];
+    return std::move(factor.rest);
+}
+
+/// Factorizes A exactly. When there is another way, a factor that failed is not kept, and the result is false.
+template <class T> bool Multilevel<T>::finish(const Entries<T>& A, bool must)
+{
     log::status("%s", "");
     log::status("Factorizing coarse grid matrix ...");
-    exact_ = std::make_unique<ExactFactor<T>>(left, rules.threads);
+    auto exact = std::make_unique<ExactFactor<T>>(A, threads_);
+    if (!must && exact->error() != 0) return false;
+    exact_ = std::move(exact);
     positive += exact_->positive();
     negative += exact_->negative();
-    perturbed = exact_->perturbed();
+    perturbed += exact_->perturbed();
     log_determinant += exact_->log_determinant();
     entries += exact_->entries();
+    return true;
 }
 
 /// Two sweeps a level: the late rows take part in both.

@@ -15,8 +15,7 @@ struct MultilevelRules {
     LevelOrder order = LevelOrder::matched_dissection;
     int levels = 10;                    // at most
     int smallest = 5000;                // matrices up to this size get an exact factor
-    bool completes = false;             // nothing is dropped, and no row waits for others than tiny pivots, where the exact factor of a
-                                        // level is hardly larger than its matrix
+    bool completes = false;             // larger ones, too, whose exact factor needs no more memory than an incomplete one may need
     int threads = 1;                    // at most
 };
 
@@ -47,8 +46,12 @@ public:
     int positive = 0, negative = 0, perturbed = 0;          // eigenvalues, of real matrices only
     double log_determinant = 0;                             // of the modulus
     std::int64_t entries = 0;
+    bool completed = false;                                 // some level is exact because its factor is small
 
 private:
+    Sparse<T> add_level(const Entries<T>& A, const LevelRows& rows, LdlRules pivots, std::vector<T>& target);
+    bool finish(const Entries<T>& A, bool must);
+
     int threads_;
     std::vector<Level> levels_;
     std::unique_ptr<ExactFactor<T>> exact_;

@@ -16,6 +16,9 @@ namespace {
 enum Method : unsigned { pcg, bicgstab, gmres, gmresdr, qmr, sqmr };
 enum Preconditioner : int { none = 0, diagonal = 1, neighbours = 2, ordered = 3, multilevel = 5, augmented = 6, threshold = 8, crout = 9, matched_diagonal = 11 };
 
+/// Up to which a matrix gets an exact factor in any case. Who asks for less wants levels.
+constexpr int usual_level_size = 5000;
+
 bool is_whole(const IterativeCall& call) { return call.type == 11 || call.type == 1; }
 
 Matrix matrix_of(const IterativeCall& call)
@@ -65,7 +68,7 @@ void set_multilevel(precon& M, const zema_pars& rules, int threads)
     M.iparam[Slot::levels] = rules.max_levels;
     M.iparam[Slot::smallest] = rules.min_level_size;
     M.iparam[Slot::threads] = threads;
-    M.iparam[Slot::completes] = 1;
+    M.iparam[Slot::completes] = rules.min_level_size >= usual_level_size;
     M.rparam[Slot::drop] = rules.drop_tol;
     M.rparam[Slot::tiny_size] = rules.pivot_tol_1x1;
     M.rparam[Slot::fill] = rules.fill;
@@ -297,7 +300,7 @@ IterativeSolver::Column IterativeSolver::solve_patiently(const zema_pars& rules,
 /// Rows that wait can do harm. When they did, a factor without them is worth a try.
 bool IterativeSolver::may_be_patient() const
 {
-    return code_ == multilevel && M_ && M_->M && M_->iparam[MultilevelLdl::patient] == 0 && kept<MultilevelLdl>(M_.get())->has_late_rows();
+    return code_ == multilevel && M_ && M_->M && M_->iparam[MultilevelLdl::patient] == 0 && kept<MultilevelLdl>(M_.get())->has_alternative();
 }
 
 template <class T>
@@ -342,7 +345,7 @@ void write_defaults(zema_pars& pars, bool exact)
     pars.pivot22_strategy = 1;
     pars.kappa = 50;
     pars.max_levels = 10;
-    pars.min_level_size = 5000;
+    pars.min_level_size = usual_level_size;
     pars.fill = 4;
     pars.schur_drop_tol = exact ? 0 : 0.01;
     pars.pivot_tol_1x1 = 1e-8;
