@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <limits>
+#include <optional>
 
 #include "base/text.h"
 #include "base/vector.h"
@@ -249,7 +250,7 @@ private:
             residual = std::max(residual, r * units_[i]);
             size = std::max(size, sizes_[i] * units_[i]);
         }
-        if (residual <= 16 * 0x1p-53 * size) fit.backward = std::min(fit.backward, ratio(residual, size));
+        if (residual <= 1e-12 * size) fit.backward = std::min(fit.backward, ratio(residual, size));
     }
 
     int correct(bool weighted, int most, double reduction, double* x)
@@ -309,8 +310,12 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
         product.compare(columns, x, b, fits.data());
         if (standard.holds(fits)) return result;
     }
-    const bool own = fingerprint(matrix) == factor.matrix;      // callers may solve with the factor of an older one
-    if (!asked && !own) {
+    std::optional<bool> known;
+    const auto own = [&] {                                      // callers may solve with the factor of an older matrix
+        if (!known) known = fingerprint(matrix) == factor.matrix;
+        return *known;
+    };
+    if (!asked && !own()) {
         result.diverged = !is_finite(size, x);
         return result;
     }
@@ -335,15 +340,15 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
         if (refine.trace) step.print();
         product.residual(columns, x, b, r.data(), fits.data());
         asked = asked && progress.goes_on(step, result);
-        on = asked || (own && result.steps < most && !standard.holds(fits) && best.is_surpassed(fits.data()));
+        on = asked || (result.steps < most && !standard.holds(fits) && best.is_surpassed(fits.data()) && own());
     }
-    if (own || !result.diverged) best.restore(x, fits.data());
-    if (own && !standard.holds(fits)) {
+    if (!result.diverged || own()) best.restore(x, fits.data());
+    if (!standard.holds(fits) && own()) {
         Rescue rescue(matrix, analysis, factor, options, standard, product);
         for (int k = 0; k < columns; ++k) result.steps += rescue.improve(b + k * length, x + k * length, fits[k]);
+        result.diverged = std::ranges::any_of(fits, [&](const Fit& fit) { return standard.is_useless(fit); });
     }
-    const bool useless = std::ranges::any_of(fits, [&](const Fit& fit) { return standard.is_useless(fit); });
-    result.diverged = own ? useless : result.diverged && !standard.holds(fits);
+    if (standard.holds(fits)) result.diverged = false;
     return result;
 }
 

@@ -64,7 +64,8 @@ public:
     INLINE void add(const Sum& other) { both_ += other.both_; }
     INLINE void add(Four products, Four sizes)
     {
-        both_ += Pair{(products[0] + products[1]) + (products[2] + products[3]), (sizes[0] + sizes[1]) + (sizes[2] + sizes[3])};
+        const Four halves = __builtin_shufflevector(products, sizes, 0, 4, 2, 6) + __builtin_shufflevector(products, sizes, 1, 5, 3, 7);
+        both_ += __builtin_shufflevector(halves, halves, 0, 1) + __builtin_shufflevector(halves, halves, 2, 3);
     }
     INLINE double value() const { return both_[0]; }
     INLINE double size() const { return both_[1]; }
@@ -110,12 +111,21 @@ void raise(double& maximum, double value)
     for (double old = shared.load(std::memory_order_relaxed); old < value && !shared.compare_exchange_weak(old, value);) {}
 }
 
-/// Where the sums of Width columns go: y := sum or y := b - sum. Measured ones tell how large the residual is.
+/// Where the sums of some columns go: y := sum or y := b - sum. Null: nowhere, or there is none.
+template <class T> struct Place {
+    std::ptrdiff_t n;
+    const T* b;
+    T* y;
+    Fit* fit;
+    double* sizes;
+};
+
+/// The same while a function fills it. Measured sums tell how large the residual is.
 template <class T, int Width, bool measured> class Target {
 public:
     using Sums = Sum<T, measured>;
 
-    Target(std::ptrdiff_t n, const T* b, T* y, Fit* fit, double* sizes) : n_(n), b_(b), y_(y), fit_(fit), sizes_(sizes) {}
+    explicit Target(const Place<T>& place) : n_(place.n), b_(place.b), y_(place.y), fit_(place.fit), sizes_(place.sizes) {}
     Target(const Target&) = delete;
     ~Target()
     {
@@ -155,8 +165,9 @@ private:
 
 /// Rows first .. end-1 of the result.
 template <class F, int Width, bool measured, class T = typename F::Value>
-VECTORIZED void gather(const Matrix& matrix, int first, int end, const T* x, Target<T, Width, measured>&& target)
+VECTORIZED void gather(const Matrix& matrix, int first, int end, const T* x, const Place<T>& place)
 {
+    Target<T, Width, measured> target(place);
     const Rows& rows = matrix.rows;
     const T* values = reinterpret_cast<const T*>(matrix.values);
     const std::ptrdiff_t n = rows.n;
@@ -170,28 +181,29 @@ VECTORIZED void gather(const Matrix& matrix, int first, int end, const T* x, Tar
 
 #ifdef FOR_PROCESSOR
 /// Products of four entries and their columns of x, or two complex ones, those from `count` on being zero.
-INLINE Four products(const double* values, const int* column, int base, const double* x, int count)
+INLINE Four products(const double* values, const int* column, const double* x, int count)
 {
-    const Four y{x[column[0] - base], x[column[1] - base], x[column[2] - base], x[column[3] - base]};
+    const Four y{x[column[0]], x[column[1]], x[column[2]], x[column[3]]};
     return reinterpret_cast<Four>(reinterpret_cast<FourBits>(reinterpret_cast<const StoredFour&>(*values) * y) & (FourBits{0, 1, 2, 3} < FourBits{} + count));
 }
-INLINE Four products(const Complex* values, const int* column, int base, const Complex* x, int count)
+INLINE Four products(const Complex* values, const int* column, const Complex* x, int count)
 {
-    const Pair y = reinterpret_cast<const StoredPair&>(x[column[0] - base]), z = reinterpret_cast<const StoredPair&>(x[column[1] - base]);
+    const Pair y = reinterpret_cast<const StoredPair&>(x[column[0]]), z = reinterpret_cast<const StoredPair&>(x[column[1]]);
     const Four a = reinterpret_cast<const StoredFour&>(*values);
     const Four real = __builtin_shufflevector(a, a, 0, 0, 2, 2), imag = __builtin_shufflevector(a, a, 1, 1, 3, 3);
     const Four p = real * __builtin_shufflevector(y, z, 0, 1, 2, 3) + imag * Four{-1, 1, -1, 1} * __builtin_shufflevector(y, z, 1, 0, 3, 2);
     return reinterpret_cast<Four>(reinterpret_cast<FourBits>(p) & (FourBits{0, 0, 1, 1} < FourBits{} + count));
 }
 
-/// The same for one column: four entries at a time, since processors foresee badly how long a short row is.
-template <class F, class T = typename F::Value>
-FOR_PROCESSOR("x86-64-v3") void gather_in_fours(const Matrix& matrix, int first, int end, const T* x, Target<T, 1, true>&& target)
+/// The same for one column: several entries at a time, since processors foresee badly how long a short row is.
+template <class F, int at_once, class T = typename F::Value>
+FOR_PROCESSOR("x86-64-v3") void gather_at_once(const Matrix& matrix, int first, int end, const T* x, const Place<T>& place)
 {
+    Target<T, 1, true> target(place);
     const Rows rows = matrix.rows;
     const T* values = reinterpret_cast<const T*>(matrix.values);
     constexpr int step = is_complex_value<T> ? 2 : 4;
-    const int last = rows.entries() - 4;
+    const int last = rows.entries() - at_once;
     for (int i = first; i < end; ++i) {
         Sum<T, true> sum;
         int k = rows.first(i);
@@ -199,12 +211,12 @@ FOR_PROCESSOR("x86-64-v3") void gather_in_fours(const Matrix& matrix, int first,
         if (stop <= last) {
             Four value{}, size{};
             do {
-                for (int part = 0; part < 4; part += step) {
-                    const Four p = products(values + k + part, rows.index + k + part, rows.base, x, stop - k - part);
+                for (int part = 0; part < at_once; part += step) {
+                    const Four p = products(values + k + part, rows.index + k + part, x - rows.base, stop - k - part);
                     value += p;
                     size += reinterpret_cast<Four>(reinterpret_cast<FourBits>(p) & (FourBits{} + std::numeric_limits<long long>::max()));
                 }
-            } while ((k += 4) < stop);
+            } while ((k += at_once) < stop);
             sum.add(value, size);
         } else
             for (; k < stop; ++k) sum.add(values[k], x[rows.column(k)]);
@@ -213,9 +225,10 @@ FOR_PROCESSOR("x86-64-v3") void gather_in_fours(const Matrix& matrix, int first,
 }
 #endif
 
-/// The part's own sums; those of several columns lie side by side.
-template <class F, int Width, bool measured, class T = typename F::Value>
-VECTORIZED void scatter(const Matrix& matrix, const RowPart& part, const T* x, Sum<T, measured>* sums)
+/// The part's own sums; those of several columns lie side by side. In triangles nothing is added to a row after its own turn: keep(i, sum)
+/// gets what it has come to.
+template <class F, int Width, bool measured, class T = typename F::Value, class Keep>
+INLINE void scatter_and(Keep&& keep, const Matrix& matrix, const RowPart& part, const T* x, Sum<T, measured>* sums)
 {
     const Rows& rows = matrix.rows;
     const T* values = reinterpret_cast<const T*>(matrix.values);
@@ -226,21 +239,43 @@ VECTORIZED void scatter(const Matrix& matrix, const RowPart& part, const T* x, S
     for (int i = part.first; i < part.end; ++i) {
         Sum<T, measured> own[Width];
         std::copy_n(sum_of(i), Width, own);
-        for (int k = rows.first(i); k < rows.end(i); ++k) {
+        int k = rows.first(i);
+        const int end = rows.end(i);
+        if (triangle && k < end && rows.column(k) == i) {       // adds to its own row alone
+            for (int t = 0; t < Width; ++t) own[t].add(values[k], x[i + t * n]);
+            ++k;
+        }
+        for (; k < end; ++k) {
             const int j = rows.column(k);
             for (int t = 0; t < Width; ++t) {
                 if (triangle) own[t].add(values[k], x[j + t * n]);
                 sum_of(j)[t].add(F::mirror(values[k]), x[i + t * n]);
             }
         }
-        if (triangle) std::copy_n(own, Width, sum_of(i));       // without what the diagonal entry has added there
+        if (triangle) keep(i, own);
     }
+}
+template <class F, int Width, bool measured, class T = typename F::Value>
+VECTORIZED void scatter(const Matrix& matrix, const RowPart& part, const T* x, Sum<T, measured>* sums)
+{
+    const auto keep = [=, low = part.low](int i, const Sum<T, measured>* own) INLINED {
+        std::copy_n(own, Width, sums + std::size_t(i - low) * Width);
+    };
+    scatter_and<F, Width, measured>(keep, matrix, part, x, sums);
+}
+/// A whole triangle at once.
+template <class F, int Width, bool measured, class T = typename F::Value>
+VECTORIZED void scatter(const Matrix& matrix, const RowPart& part, const T* x, Sum<T, measured>* sums, const Place<T>& place)
+{
+    Target<T, Width, measured> target(place);
+    scatter_and<F, Width, measured>([&](int i, const Sum<T, measured>* own) INLINED { target.set(i, own); }, matrix, part, x, sums);
 }
 
 /// Rows first .. end-1 of the result from the sums of all parts.
 template <class T, int Width, bool measured>
-VECTORIZED void merge(int first, int end, const std::vector<RowPart>& parts, const Sum<T, measured>* sums, Target<T, Width, measured>&& target)
+VECTORIZED void merge(int first, int end, const std::vector<RowPart>& parts, const Sum<T, measured>* sums, const Place<T>& place)
 {
+    Target<T, Width, measured> target(place);
     if (parts.size() == 1) {
         for (int i = first; i < end; ++i) target.set(i, sums + std::size_t(i) * Width);
         return;
@@ -323,8 +358,8 @@ void Product::apply_as(int columns, const double* x_values, const double* b_valu
     const T* b = reinterpret_cast<const T*>(b_values);
     T* y = reinterpret_cast<T*>(y_values);
     const std::ptrdiff_t n = matrix_.rows.n;
-    const auto target = [=]<int Width>(std::integral_constant<int, Width>, int k) {
-        return Target<T, Width, measured>(n, b ? b + k * n : nullptr, y ? y + k * n : nullptr, fits + k, sizes ? sizes + k * n : nullptr);
+    const auto place = [=](int k) {
+        return Place<T>{n, b ? b + k * n : nullptr, y ? y + k * n : nullptr, fits + k, sizes ? sizes + k * n : nullptr};
     };
     Sum<T, measured>* sums = scratch_.get<Sum<T, measured>>(sums_ * std::min(columns, batch));
     const std::int64_t products = std::int64_t(matrix_.rows.entries()) * columns;
@@ -335,23 +370,30 @@ void Product::apply_as(int columns, const double* x_values, const double* b_valu
             in_groups(columns, [&](auto width, int k) {
 #ifdef FOR_PROCESSOR
                 if constexpr (width == 1 && measured)
-                    if (has_long_vectors()) return gather_in_fours<F>(matrix_, first, end, x + k * n, target(width, k));
+                    if (has_long_vectors()) {
+                        const auto gather = matrix_.rows.entries() > 7 * n ? gather_at_once<F, 8> : gather_at_once<F, 4>;
+                        return gather(matrix_, first, end, x + k * n, place(k));
+                    }
 #endif
-                gather<F, width, measured>(matrix_, first, end, x + k * n, target(width, k));
+                gather<F, width, measured>(matrix_, first, end, x + k * n, place(k));
             });
         });
+    const bool is_whole = parts_.size() == 1 && is_symmetric(matrix_.type);
     for (int start = 0; start < columns; start += batch) {
         const int count = std::min(batch, columns - start), groups = group_count(count);
         for_each_in_turn(threads, int(parts_.size()) * groups, [&](int item) {
             const RowPart& part = parts_[item / groups];
             with_group(item % groups, count, [&](auto width, int k) {
-                scatter<F, width, measured>(matrix_, part, x + (start + k) * n, sums + k * sums_ + part.sums * width);
+                Sum<T, measured>* own = sums + k * sums_ + part.sums * width;
+                if (is_whole) scatter<F, width, measured>(matrix_, part, x + (start + k) * n, own, place(start + k));
+                else scatter<F, width, measured>(matrix_, part, x + (start + k) * n, own);
             });
         });
+        if (is_whole) continue;
         for_each_on_team(threads, int((n + chunk - 1) / chunk), [&](int piece) {
             const int first = piece * chunk, end = int(std::min<std::ptrdiff_t>(first + chunk, n));
             in_groups(count, [&](auto width, int k) {
-                merge<T, width, measured>(first, end, parts_, sums + k * sums_, target(width, start + k));
+                merge<T, width, measured>(first, end, parts_, sums + k * sums_, place(start + k));
             });
         });
     }
