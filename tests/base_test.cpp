@@ -2,12 +2,14 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <future>
 #include <thread>
 
 #include <sys/resource.h>
 
 #include "base/buffer.h"
 #include "base/error.h"
+#include "base/log.h"
 #include "base/threads.h"
 #include "sparse/group.h"
 
@@ -18,6 +20,25 @@ TEST(Buffer, RefusesSizesThatCannotExist)
     EXPECT_THROW(Buffer<double>(std::size_t(-1) / 4), std::bad_alloc);
     EXPECT_NE(Buffer<double>(0).data(), nullptr) << "places in it can be computed";
     EXPECT_EQ(reinterpret_cast<std::uintptr_t>(Buffer<char>(3).data()) % 64, 0u);
+}
+
+TEST(Log, ALevelForOneCallIsNoOneElses)
+{
+    const int before = log::level();
+    std::promise<void> begun, ended;
+    std::thread other([&] {
+        const log::Level loud(2);
+        begun.set_value();
+        ended.get_future().wait();
+    });
+    {
+        const log::Level quiet(0);
+        begun.get_future().wait();
+        EXPECT_EQ(log::level(), 0);
+    }
+    ended.set_value();
+    other.join();
+    EXPECT_EQ(log::level(), before);
 }
 
 TEST(FirstFailure, LowestRankSurvivesWhateverTheOrder)

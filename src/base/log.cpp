@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstring>
 #include <memory>
+#include <utility>
 
 namespace vx::log {
 
@@ -13,6 +14,8 @@ namespace {
 constexpr char path[] = "./vextral-ml.out";
 
 std::atomic<int> current_level{1};
+constexpr int none = -1;
+thread_local int own_level = none;      // of this thread, which counts instead
 
 struct Close { void operator()(std::FILE* file) const { std::fclose(file); } };
 
@@ -56,8 +59,11 @@ void debug_in(const char* file, const char* format, ...)
     va_end(arguments);
 }
 
-int level() { return current_level.load(std::memory_order_relaxed); }
+int level() { return own_level != none ? own_level : current_level.load(std::memory_order_relaxed); }
 void set_level(int level) { current_level.store(level, std::memory_order_relaxed); }
+
+Level::Level(int wanted) : before_(std::exchange(own_level, wanted)) {}
+Level::~Level() { own_level = before_; }
 
 void begin()
 {

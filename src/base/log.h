@@ -49,11 +49,11 @@ private:
     Stopwatch watch_;
 };
 
-/// While this object lives, another level counts.
+/// While this object lives, another level counts for its thread: calls that go on side by side must not change each other's.
 class Level {
 public:
-    explicit Level(int wanted) : before_(level()) { set_level(wanted); }
-    ~Level() { set_level(before_); }
+    explicit Level(int wanted);
+    ~Level();
     Level(const Level&) = delete;
     Level& operator=(const Level&) = delete;
 
