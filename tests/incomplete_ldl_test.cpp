@@ -176,6 +176,8 @@ TEST(IncompleteLdl, RefusesAndLives)
     for (const int level : {-1, 1, 50}) mildlt_solve_rec(level, &y, M.get(), &x);        // there is but one
     EXPECT_EQ(zero, std::vector<double>(A->n));
     mildlt_solve_rec(0, &little, M.get(), &little);
+    const Owned<smat> empty(smat_new(3, 3, 1));
+    smat_fw_bw_solve_llt(empty.get(), &little, &little);
     EXPECT_EQ(few, std::vector<double>(3));
     mildlt_solve_rec(0, &y, M.get(), &x);
     EXPECT_NE(zero, std::vector<double>(A->n));

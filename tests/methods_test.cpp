@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <cmath>
 #include <complex>
 #include <vector>
@@ -128,6 +129,9 @@ TEST(Methods, SolveWhatTheyAreMadeFor)
     solves("GMRES, short cycles", restarted, Matrix<double>(900, 30, false, wind));
     solves("GMRES-DR", solve_gmresdr, grid<double>(40, 4));
     solves("GMRES-DR, wind", solve_gmresdr, Matrix<double>(900, 30, false, wind));
+    solves("GMRES-DR that never starts anew", [](smat* A, vec* x, vec* b, precon* M, int steps, solver* s, double epsilon) {
+        return int(do_gmresdr(A, M, b, x, nullptr, steps, steps, 0, INT_MAX, s, epsilon));
+    }, Matrix<double>(900, 30, false, wind));
     solves("QMR", solve_qmr, Matrix<double>(900, 30, false, wind));
     solves("PCG2", solve_pcg2, grid<double>(20, 5));
     solves("SYMMLQ", solve_symmlq, grid<double>(20, 3.5));

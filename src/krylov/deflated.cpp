@@ -100,7 +100,7 @@ Outcome solve_gmresdr(const Operator<double>& A, std::span<double> x, std::span<
     if (progress.begin(r_norm)) return progress.end(0, solved);
     if (options.steps < 0) return progress.end(0, no_steps_left);
 
-    Columns V(m + 1), H;                                                                // A M⁻¹ V = V H
+    Columns V(std::min(m, std::max(options.steps, 1)) + 1), H;          // A M⁻¹ V = V H
     LeastSquares<double> problem;                                       // min ‖Vᵀr - H y‖
     const auto correct = [&] {                                          // x = x + M⁻¹ V y
         std::fill(r.begin(), r.end(), 0);

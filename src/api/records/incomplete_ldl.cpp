@@ -114,7 +114,8 @@ EXPORT void smat_fw_bw_solve_llt(smat* G, vec* y, vec* x)
     guarded(0, [&] {
         require(G && y && x && G->m == x->n && y->n == x->n, "The vectors have another length than the factor.");
         std::vector<double> z(x->v, x->v + x->n);
-        for (unsigned i = 0; i < G->m; ++i) {           // the diagonal entry comes first
+        for (unsigned i = 0; i < G->m; ++i) {
+            require(G->ia[i] < G->ia[i + 1] && G->ja[G->ia[i]] == i, "Each row must begin with its diagonal entry.");
             z[i] /= G->a[G->ia[i]];
             for (unsigned k = G->ia[i] + 1; k < G->ia[i + 1]; ++k) z[G->ja[k]] -= G->a[k] * z[i];
         }
@@ -149,7 +150,7 @@ EXPORT void precon_parildlt_factorize(precon* P, smat* A, perm* ddist)
 
 EXPORT int build_subtree_list(int k, int count, int* list, int* pos)
 {
-    if (k >= count) return *pos;
+    if (k < 0 || k >= count) return *pos;
     list[(*pos)++] = k;
     build_subtree_list(2 * k + 1, count, list, pos);
     return build_subtree_list(2 * k + 2, count, list, pos);
@@ -157,7 +158,7 @@ EXPORT int build_subtree_list(int k, int count, int* list, int* pos)
 
 EXPORT void build_subtree_list_postorder(int k, int count, int* list, int* pos)
 {
-    if (k >= count) return;
+    if (k < 0 || k >= count) return;
     build_subtree_list_postorder(2 * k + 1, count, list, pos);
     build_subtree_list_postorder(2 * k + 2, count, list, pos);
     list[(*pos)++] = k;
