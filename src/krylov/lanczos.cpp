@@ -38,6 +38,26 @@ struct Estimates {
     double A_norm = 0, A_cond = 0, r_norm = 0, y_norm = 0;
 };
 
+/// Why to end after so many steps, or zero; the last reason that holds counts. first, size: of the residual, at first and now.
+End reason_to_end(int steps, const Options& options, const Estimates& e, double first, double size)
+{
+    const double precision = e.A_norm * e.y_norm * eps;
+    End end = zero;
+    if (steps >= options.steps) end = limit;
+    if (e.A_cond >= 0.1 / eps) end = ill_conditioned;
+    if (first <= precision) end = near_eigenvector;
+    if (size <= precision) end = solved_to_precision;
+    if (size <= options.tolerance * e.y_norm) end = solved_to_tolerance;
+    return end;
+}
+
+/// Whether a step is told: the first and last ones, every tenth, and those before an end.
+bool is_told(int step, const Options& options, const Estimates& e, double size)
+{
+    return step <= 10 || step >= options.steps - 10 || step % 10 == 0 || size <= 10 * std::max(e.A_norm * eps, options.tolerance) * e.y_norm
+        || e.A_cond >= 0.01 / eps;
+}
+
 Outcome finish(Progress<double>& progress, const char* name, End end, int steps, const Estimates& e)
 {
     log::status("A_norm: %e, A_cond: %e", e.A_norm, e.A_cond);
@@ -143,18 +163,12 @@ Outcome solve_symmlq(const Operator<double>& A, std::span<double> x, std::span<c
     for (;; ++steps) {
         e.A_norm = std::sqrt(square);
         e.y_norm = std::sqrt(y_square);
-        const double precision = e.A_norm * e.y_norm * eps, wanted = options.tolerance * e.y_norm;
         diagonal = gbar != 0 ? gbar : e.A_norm * eps;
         lq_norm = std::hypot(rhs1, rhs2);
         cg_norm = first * product * beta / std::abs(diagonal);
         e.A_cond = largest / (cg_norm >= lq_norm ? smallest : std::min(smallest, std::abs(diagonal)));
-        if (steps >= options.steps) end = limit;
-        if (e.A_cond >= 0.1 / eps) end = ill_conditioned;
-        if (first <= precision) end = near_eigenvector;
-        if (cg_norm <= precision) end = solved_to_precision;
-        if (cg_norm <= wanted) end = solved_to_tolerance;
-        if (steps <= 10 || steps >= options.steps - 10 || steps % 10 == 0 || cg_norm <= 10 * std::max(precision, wanted)
-            || e.A_cond >= 0.01 / eps || end != zero) {
+        end = reason_to_end(steps, options, e, first, cg_norm);
+        if (end != zero || is_told(steps, options, e, cg_norm)) {
             const double residual = e.y_norm > 0 ? cg_norm / e.y_norm : 1;
             log::status("[SYMMLQ step %3d,  rel.res.: %.3e,  rate: %2.3f]", steps, residual, residual / std::exchange(printed, residual));
         }
@@ -252,13 +266,7 @@ Outcome solve_minres(const Operator<double>& A, std::span<double> x, std::span<c
         progress.step(phibar / e.y_norm);
         log::status("[MINRES step %3d,  rel.res: %.3e,  rate: %2.3f]", step, progress.last(), progress.rate());
 
-        const double precision = e.A_norm * e.y_norm * eps;
-        End end = zero;
-        if (step >= options.steps) end = limit;
-        if (e.A_cond >= 0.1 / eps) end = ill_conditioned;
-        if (first <= precision) end = near_eigenvector;
-        if (phibar <= precision) end = solved_to_precision;
-        if (phibar <= options.tolerance * e.y_norm) end = solved_to_tolerance;
+        End end = reason_to_end(step, options, e, first, phibar);
         if (step == 1 && lanczos.ends()) end = eigenvector;
         if (end != zero) return finish(end, step);
     }
