@@ -54,25 +54,15 @@ MatchedDiagonal::MatchedDiagonal(precon&, const smat& A)
     log::status("MPS diag preconditioner setup.");
 }
 
-void MatchedDiagonal::apply(const vec& x, vec& y)
+void MatchedDiagonal::solve(const vec& x, vec& y, bool transposed)
 {
     const auto work = [&]<class T>(const std::vector<T>& inverse) {
         std::vector<T> z(inverse.size());
-        balance_.into<T>(values<T>(x), z);
+        if (transposed) balance_.into_transposed<T>(values<T>(x), z);
+        else balance_.into<T>(values<T>(x), z);
         for (std::size_t i = 0; i < z.size(); ++i) z[i] *= inverse[i];
-        balance_.back<T>(z, values<T>(y));
-    };
-    if (x.is_complex) work(complex_);
-    else work(real_);
-}
-
-void MatchedDiagonal::apply_transposed(const vec& x, vec& y)
-{
-    const auto work = [&]<class T>(const std::vector<T>& inverse) {
-        std::vector<T> z(inverse.size());
-        balance_.into_transposed<T>(values<T>(x), z);
-        for (std::size_t i = 0; i < z.size(); ++i) z[i] *= inverse[i];
-        balance_.back_transposed<T>(z, values<T>(y));
+        if (transposed) balance_.back_transposed<T>(z, values<T>(y));
+        else balance_.back<T>(z, values<T>(y));
     };
     if (x.is_complex) work(complex_);
     else work(real_);

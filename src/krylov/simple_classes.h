@@ -25,10 +25,12 @@ private:
 class MatchedDiagonal {
 public:
     MatchedDiagonal(precon& M, const smat& A);
-    void apply(const vec& x, vec& y);
-    void apply_transposed(const vec& x, vec& y);
+    void apply(const vec& x, vec& y) { solve(x, y, false); }
+    void apply_transposed(const vec& x, vec& y) { solve(x, y, true); }
 
 private:
+    void solve(const vec& x, vec& y, bool transposed);
+
     Balance balance_;
     std::vector<double> real_;
     std::vector<Complex> complex_;

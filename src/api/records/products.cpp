@@ -25,6 +25,16 @@ template <bool transposed> vec* multiply(const smat* A, const vec* x, vec* y, do
     return y;
 }
 
+/// A' x + beta y in y or, when it is NULL, a new vector.
+vec* add_transposed_product(vec* y, const smat* A, const vec* x, double beta)
+{
+    REQUIRE(x != NULL);
+    y = result_or_new(y, A->n, A->is_complex);
+    REQUIRE(A->m == x->n);
+    REQUIRE(A->n == y->n);
+    return multiply<true>(A, x, y, 1, beta);
+}
+
 smat* product(const smat* A, const smat* B)
 {
     REQUIRE(B != NULL);
@@ -144,23 +154,8 @@ EXPORT vec* smat_vecaddmul(vec* y, smat* A, vec* x)
     return multiply<false>(A, x, y, 1, 1);
 }
 
-EXPORT vec* smat_vecaddmul_trans(vec* y, smat* A, vec* x)
-{
-    REQUIRE(x != NULL);
-    y = result_or_new(y, A->n, A->is_complex);
-    REQUIRE(A->m == x->n);
-    REQUIRE(A->n == y->n);
-    return multiply<true>(A, x, y, 1, 1);
-}
-
-EXPORT vec* smat_vecmul_trans(vec* y, smat* A, vec* x)
-{
-    REQUIRE(x != NULL);
-    y = result_or_new(y, A->n, A->is_complex);
-    REQUIRE(A->m == x->n);
-    REQUIRE(A->n == y->n);
-    return multiply<true>(A, x, y, 1, 0);
-}
+EXPORT vec* smat_vecaddmul_trans(vec* y, smat* A, vec* x) { return add_transposed_product(y, A, x, 1); }
+EXPORT vec* smat_vecmul_trans(vec* y, smat* A, vec* x) { return add_transposed_product(y, A, x, 0); }
 
 EXPORT smat* smat_matmul(smat* A, smat* B) { return product(A, B); }
 

@@ -103,6 +103,24 @@ vec* move(Direction direction, vec* dst, const vec* src, const perm* p, std::siz
     return dst;
 }
 
+vec* move_to(Direction direction, vec* dst, const vec* src, const perm* perm)
+{
+    REQUIRE(src->n == perm->n);
+    dst = result_or_new(dst, src->n, src->is_complex);
+    REQUIRE(src->n == dst->n);
+    return move(direction, dst, src, perm);
+}
+
+vec* move_blocks_to(Direction direction, vec* dst, const vec* src, const perm* perm, unsigned bs)
+{
+    REQUIRE(src != NULL);
+    REQUIRE(src->n == perm->n * bs);
+    REQUIRE(src->is_complex == 0);
+    dst = result_or_new(dst, src->n, false);
+    REQUIRE(src->n == dst->n);
+    return move(direction, dst, src, perm, bs);
+}
+
 void print(const vec* v) { log_vector(inf_norm(v), {v->v, v->n}); }
 
 } // namespace
@@ -378,13 +396,10 @@ EXPORT vec* vec_concat(vec* dst, vec* v1, vec* v2)
     return dst;
 }
 
-EXPORT vec* vec_copy_permute(vec* dst, vec* src, perm* perm)
-{
-    REQUIRE(src->n == perm->n);
-    dst = result_or_new(dst, src->n, src->is_complex);
-    REQUIRE(src->n == dst->n);
-    return move(scatter, dst, src, perm);
-}
+EXPORT vec* vec_copy_permute(vec* dst, vec* src, perm* perm) { return move_to(scatter, dst, src, perm); }
+EXPORT vec* vec_copy_permute_inverse(vec* dst, vec* src, perm* perm) { return move_to(gather, dst, src, perm); }
+EXPORT vec* vec_copy_block_permute(vec* dst, vec* src, perm* perm, unsigned bs) { return move_blocks_to(scatter, dst, src, perm, bs); }
+EXPORT vec* vec_copy_block_permute_inverse(vec* dst, vec* src, perm* perm, unsigned bs) { return move_blocks_to(gather, dst, src, perm, bs); }
 
 EXPORT void vec_permute(vec* v, perm* perm)
 {
@@ -392,38 +407,10 @@ EXPORT void vec_permute(vec* v, perm* perm)
     move(scatter, v, v, perm);
 }
 
-EXPORT vec* vec_copy_permute_inverse(vec* dst, vec* src, perm* perm)
-{
-    REQUIRE(src->n == perm->n);
-    dst = result_or_new(dst, src->n, src->is_complex);
-    REQUIRE(src->n == dst->n);
-    return move(gather, dst, src, perm);
-}
-
 EXPORT void vec_permute_inverse(vec* v, perm* perm)
 {
     REQUIRE(v->n == perm->n);
     move(gather, v, v, perm);
-}
-
-EXPORT vec* vec_copy_block_permute(vec* dst, vec* src, perm* perm, unsigned bs)
-{
-    REQUIRE(src != NULL);
-    REQUIRE(src->n == perm->n * bs);
-    dst = result_or_new(dst, src->n, false);
-    REQUIRE(src->n == dst->n);
-    REQUIRE(src->is_complex == 0);
-    return move(scatter, dst, src, perm, bs);
-}
-
-EXPORT vec* vec_copy_block_permute_inverse(vec* dst, vec* src, perm* perm, unsigned bs)
-{
-    REQUIRE(src != NULL);
-    REQUIRE(src->n == perm->n * bs);
-    REQUIRE(src->is_complex == 0);
-    dst = result_or_new(dst, src->n, false);
-    REQUIRE(src->n == dst->n);
-    return move(gather, dst, src, perm, bs);
 }
 
 EXPORT void vec_print(vec* v) { print(v); }
