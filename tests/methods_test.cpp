@@ -5,6 +5,7 @@
 #include <climits>
 #include <cmath>
 #include <complex>
+#include <limits>
 #include <vector>
 
 #include "zema.h"
@@ -128,6 +129,15 @@ TEST(Methods, SolveWhatTheyAreMadeFor)
     };
     solves("GMRES, short cycles", restarted, Matrix<double>(900, 30, false, wind));
     solves("GMRES-DR", solve_gmresdr, grid<double>(40, 4));
+    const auto endless = [](smat* A, vec* x, vec* b, precon* M, int, solver* s, double epsilon) {
+        constexpr int most = std::numeric_limits<int>::max();
+        vec* const first = vec_copy(nullptr, x);
+        const unsigned steps = do_gmresdr(A, M, b, first, nullptr, most, most, 0, most, s, epsilon);
+        vec_free(first);
+        EXPECT_EQ(solve_gmres_param(A, x, nullptr, b, M, most, most, 0, most, s, epsilon), steps);
+        return int(steps);
+    };
+    solves("GMRES without limits", endless, Matrix<double>(900, 30, false, wind));
     solves("GMRES-DR, wind", solve_gmresdr, Matrix<double>(900, 30, false, wind));
     solves("GMRES-DR that never starts anew", [](smat* A, vec* x, vec* b, precon* M, int steps, solver* s, double epsilon) {
         return int(do_gmresdr(A, M, b, x, nullptr, steps, steps, 0, INT_MAX, s, epsilon));

@@ -100,7 +100,7 @@ Outcome solve_gmresdr(const Operator<double>& A, std::span<double> x, std::span<
     if (progress.begin(r_norm)) return progress.end(0, solved);
     if (options.steps < 0) return progress.end(0, no_steps_left);
 
-    Columns V(std::min(m, std::max(options.steps, 1)) + 1), H;          // A M⁻¹ V = V H
+    Columns V(1), H;                                                    // A M⁻¹ V = V H
     LeastSquares<double> problem;                                       // min ‖Vᵀr - H y‖
     const auto correct = [&] {                                          // x = x + M⁻¹ V y
         std::fill(r.begin(), r.end(), 0);
@@ -117,6 +117,7 @@ Outcome solve_gmresdr(const Operator<double>& A, std::span<double> x, std::span<
     for (int step = 1;; ++step) {
         const int j = int(H.size());
         precondition<double>(M, V[j], z);
+        if (int(V.size()) < j + 2) V.resize(j + 2);
         V[j + 1].resize(b.size());
         A.multiply(z, V[j + 1]);                                        // v = A M⁻¹ v
         std::vector<double> h(j + 2);

@@ -36,7 +36,7 @@ Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, 
     log::status("Preconditioned residual:    %e", r_norm);
     if (progress.begin(r_norm)) return progress.end(1, solved);
 
-    V.resize(std::min(m, std::max(options.steps, 1)) + 1);
+    if (V.empty()) V.emplace_back();
     LeastSquares<T> problem;                                            // min ‖ ‖r‖ e₁ - H y ‖
     Rates<5> rates;
     int k = 1;
@@ -61,6 +61,7 @@ Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, 
             rates.add(progress.rate());
             if (rates.stagnate(progress.last(), options.patience)) return leave(stagnated);
             log::status("[GMRES step %3d,  rel.res.: %.3e,  rate: %2.3f]", k, progress.last(), progress.rate());
+            if (int(V.size()) < j + 2) V.resize(j + 2);
             normalize(w, length, V[j + 1]);
         }
         add_combination<T>(V, problem.solution(), x);
