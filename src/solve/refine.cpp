@@ -41,6 +41,9 @@ public:
     {
         return std::ranges::all_of(fits, [this](const Fit& fit) { return holds(fit); });
     }
+    /// Nothing can be won any more.
+    bool is_final(const Fit& fit) const { return holds(fit) || fit.backward <= 8 * noise_; }
+
     /// No solution at all. Callers hear of replaced pivots, so small equations may then be off. Otherwise x may grow until it explains b by
     /// nothing but its size.
     bool is_useless(const Fit& fit) const
@@ -222,15 +225,16 @@ public:
         constexpr int rounds = 4;
         Best best(standard_, length_, 1);
         int steps = 0;
-        for (int round = 0; round < rounds && !standard_.holds(fit); ++round) {
+        for (int round = 0, idle = 0; round < rounds && idle < 2 && !standard_.is_final(fit); ++round) {
             best.keep(x, &fit);
             compare(b, x, 1e-13, fit);
-            if (standard_.holds(fit)) break;
+            if (standard_.is_final(fit)) break;
             const int most = standard_.is_useless(fit) ? 20 : 10;       // small equations alone are worth less time
             const int taken = correct(round > 0, most, standard_.missing(fit), x);
             if (taken == 0) break;
             steps += taken;
             product_.compare(1, x, b, &fit);
+            idle = best.is_surpassed(&fit) ? 0 : idle + 1;      // a worse x may lead to a better one
         }
         best.restore(x, &fit);
         if (!standard_.holds(fit)) compare(b, x, 1e-8, fit);
