@@ -207,15 +207,18 @@ TEST(IterativeMode, RefusesWhatItCannotSolve)
 
 TEST(IterativeMode, SmallFactorsAreExactUnlessLevelsAreWanted)
 {
-    Problem p = grid(-2, 80, 80, 1, 3);
-    std::vector<double> solution = some_solution(p), b = p.times(solution), x;
-    for (const int coarsest : {5000, 100}) {
-        Solver s(-2, 1, true);
-        s.dparm(3) = coarsest;
-        ASSERT_EQ(s.call(13, p, b, x), 0);
-        EXPECT_EQ(s.dparm(35) == 0, coarsest == 5000);
-        EXPECT_LT(residual(p, x, b), 1e-6);
-    }
+    for (const int type : {-2, 6, 11})
+        for (const int coarsest : {5000, 100}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", dparm(3) = " << coarsest);
+            Problem p = grid(type, 80, 80, 1, 5);
+            std::vector<double> solution = some_solution(p), b = p.times(solution), x;
+            Solver s(type, 1, true);
+            s.dparm(3) = coarsest;
+            ASSERT_EQ(s.call(13, p, b, x), 0);
+            EXPECT_EQ(s.dparm(35) <= 1, coarsest == 5000);
+            EXPECT_LE(s.dparm(34), 1e-6);
+            EXPECT_LT(residual(p, x, b), 1e-5);             // of the largest entry, not in the Euclidean norm
+        }
 }
 
 TEST(IterativeMode, SparseFactorsAreExactWhateverTheirPivots)

@@ -25,16 +25,16 @@ std::vector<double> factors(const std::vector<double>& logarithms)
 }
 
 /// Minimum degree, which suits networks. Where exact factors would be many times larger than the matrix, as on grids, incomplete ones are
-/// better in an order that keeps neighbours together, unless a few long rows forbid it.
-std::vector<int> find_order(const Pattern& graph)
+/// better in an order that keeps neighbours together, unless a few long rows forbid it. growth: how many times.
+std::vector<int> find_order(const Pattern& graph, double& growth)
 {
     constexpr double much_fill = 10, long_row = 50;
     const double entries = graph.entries() + graph.n;
     int longest = 0;
     for (int v = 0; v < graph.n; ++v) longest = std::max(longest, graph.start[v + 1] - graph.start[v]);
     Evaluation exact = evaluate(graph, order(graph, {}, {.method = Plan::Method::amd}).perm, 1);
-    const double filled = 2 * std::accumulate(exact.shape.count.begin(), exact.shape.count.end(), 0.0);
-    if (filled < much_fill * entries || longest > long_row * entries / std::max(graph.n, 1)) return std::move(exact.perm);
+    growth = 2 * std::accumulate(exact.shape.count.begin(), exact.shape.count.end(), 0.0) / entries;
+    if (growth < much_fill || longest > long_row * entries / std::max(graph.n, 1)) return std::move(exact.perm);
     std::vector<int> order(graph.n), open(graph.n), level_start(graph.n + 1);
     reverse_cuthill_mckee(graph, order.data(), open.data(), level_start.data());
     return order;
@@ -63,7 +63,7 @@ template <class T> Balance::Balance(const Entries<T>& A, Order wanted)
 
     std::vector<int> column(n);                         // by position
     std::iota(column.begin(), column.end(), 0);
-    if (wanted == Order::fill_reducing) column = find_order(adjacency(A.rows, matching.row_of));
+    if (wanted == Order::fill_reducing) column = find_order(adjacency(A.rows, matching.row_of), growth_);
     row_.position.resize(n);
     column_.position.resize(n);
     for (int k = 0; k < n; ++k) {

@@ -180,6 +180,12 @@ BalancedCrout::BalancedCrout(precon& M, const smat& A) : work_(A.n)
     const Entries<double> entries = vx::entries<double>(A);
     balance_ = Balance(entries, Balance::Order::fill_reducing);
     log::status(balance_.moves_rows() ? "USING MPS scaling." : "Permutation is the identical permutation!");
+    if (M.iparam[mode_completes] != 0 && balance_.growth() <= 2 * (M.rparam[1] > 0 ? M.rparam[1] : 10)) {
+        exact_ = std::make_unique<ExactFactor<double>>(entries, std::max(M.iparam[mode_threads], 1));
+        M.iparam[7] = int(std::min<std::int64_t>(exact_->entries(), std::numeric_limits<int>::max()));
+        if (exact_->error() == 0) return;
+        exact_.reset();
+    }
     const double room = M.rparam[1] > 0 ? M.rparam[1] * A.nnz / std::max(A.n, 1u) : A.n;
     factor_ = CroutFactor(balance_.matrix(entries), {
         .drop = M.rparam[0],
@@ -193,6 +199,10 @@ BalancedCrout::BalancedCrout(precon& M, const smat& A) : work_(A.n)
 
 void BalancedCrout::apply(const vec& x, vec& y)
 {
+    if (exact_) {
+        exact_->solve(x.v, y.v);
+        return;
+    }
     balance_.into<double>(values<double>(x), work_);
     factor_.solve(work_);
     balance_.back<double>(work_, values<double>(y));

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <memory>
+
 #include "krylov/balance.h"
+#include "krylov/exact.h"
 #include "krylov/preconditioner.h"
 
 namespace vx {
@@ -39,7 +42,8 @@ private:
     std::vector<double> pivot_;
 };
 
-/// The class ILUC: matching, scaling and a fill-reducing order, then Crout's elimination.
+/// The class ILUC: matching, scaling and a fill-reducing order, then Crout's elimination. In the iterative mode, a
+/// factor that is small enough is exact.
 class BalancedCrout {
 public:
     BalancedCrout(precon& M, const smat& A);
@@ -48,6 +52,7 @@ public:
 private:
     Balance balance_;
     CroutFactor factor_;
+    std::unique_ptr<ExactFactor<double>> exact_;        // if there is one, it alone is used
     std::vector<double> work_;
 };
 

@@ -31,8 +31,8 @@ MultilevelRules multilevel_rules(const precon& M, int n)
     rules.order = LevelOrder(order);
     rules.levels = integer[Level::levels] > 1 ? integer[Level::levels] : 0;
     rules.smallest = integer[Level::smallest];
-    rules.threads = std::max(integer[Level::threads], 1);
-    rules.completes = integer[Level::completes] != 0 && integer[Level::patient] == 0;
+    rules.threads = std::max(integer[mode_threads], 1);
+    rules.completes = integer[mode_completes] != 0 && integer[mode_patient] == 0;
     rules.pivots = {
         .pairs = pairs == 3 ? LdlRules::Pairs::dominance : LdlRules::Pairs::next,
         .pair = number[Level::pair],
@@ -47,7 +47,7 @@ MultilevelRules multilevel_rules(const precon& M, int n)
         .target = target ? target->v : nullptr,
     };
     if (!M.is_complex) rules.pivots.strategy = GrowthStrategy(std::clamp(number[Level::strategy], 0.0, 6.0));
-    if (integer[Level::patient] != 0) return rules;
+    if (integer[mode_patient] != 0) return rules;
     rules.pivots.weak = 0.01;
     if (number[Level::growth] > 0) rules.pivots.growth = number[Level::growth];
     return rules;
@@ -109,7 +109,7 @@ template <class T> void MultilevelLdl::build(precon& M, const Entries<T>& A)
     log_rules(M, rules);
     const int n = A.rows.n;
     auto& [first, factor] = part<T>();
-    if (auto* const before = static_cast<MultilevelLdl*>(M.M); before && (M.phase == 22 || M.phase == 23 || M.iparam[patient] != 0))
+    if (auto* const before = static_cast<MultilevelLdl*>(M.M); before && (M.phase == 22 || M.phase == 23 || M.iparam[mode_patient] != 0))
         first = before->part<T>().first;
     const bool levels = rules.levels > 0 && n > rules.smallest;
     if (levels && int(first.order.size()) != n) first = find_order(A, rules.order, rules.threads);

@@ -19,10 +19,7 @@ inline constexpr const char* strategy_names[] = {"max change 1", "max change 2",
 class MultilevelLdl {
 public:
     // Where parameters and results stand in the object
-    enum Integer { threshold, tiny, fill_strategy, pairs, order, levels, smallest, compensation, entries, positive = 10, negative, perturbed,
-                   threads,                 // at most; 0: one
-                   patient,                 // not 0: rows wait for no reason but a tiny pivot
-                   completes };             // not 0: factors that are small enough are exact
+    enum Integer { threshold, tiny, fill_strategy, pairs, order, levels, smallest, compensation, entries, positive = 10, negative, perturbed };
     enum Number { drop, tiny_size, fill, growth, thin, pair, strategy = 7, log_determinant = 32 };
 
     /// Phase 11 only looks for the order and the scaling of the first level, which phases 22 and 23 take over from the state before.

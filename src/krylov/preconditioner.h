@@ -38,6 +38,13 @@ enum Wants : unsigned {
     diagonal_entries = 8,   // explicit zeros where a row has none
 };
 
+/// What the iterative mode of the main entry adds to the parameters of a class, in M.iparam.
+enum ModeParameter {
+    mode_threads = 13,      // at most; 0: one
+    mode_patient,           // not 0: rows wait for no reason but a tiny pivot
+    mode_completes,         // not 0: factors that are small enough are exact
+};
+
 /// A matrix as a class wants it: the caller's, or a converted copy that lives as long as this.
 class Prepared {
 public:

@@ -57,7 +57,7 @@ OwnedPreconditioner choose_preconditioner(int code)
     throw Failure(ErrorClass::input, 0, "\n IterativeZemaScalar: Preconditioner unfeasible for scalar iterative solver.");
 }
 
-void set_multilevel(precon& M, const zema_pars& rules, int threads)
+void set_multilevel(precon& M, const zema_pars& rules)
 {
     using Slot = MultilevelLdl;
     M.iparam[Slot::threshold] = 1;
@@ -67,8 +67,6 @@ void set_multilevel(precon& M, const zema_pars& rules, int threads)
     M.iparam[Slot::order] = int(rules.preorder_style);
     M.iparam[Slot::levels] = rules.max_levels;
     M.iparam[Slot::smallest] = rules.min_level_size;
-    M.iparam[Slot::threads] = threads;
-    M.iparam[Slot::completes] = rules.min_level_size >= usual_level_size;
     M.rparam[Slot::drop] = rules.drop_tol;
     M.rparam[Slot::tiny_size] = rules.pivot_tol_1x1;
     M.rparam[Slot::fill] = rules.fill;
@@ -85,8 +83,10 @@ void set_parameters(precon& M, const zema_pars& rules, int threads)
         std::copy(integers.begin(), integers.end(), M.iparam);
         std::copy(reals.begin(), reals.end(), M.rparam);
     };
+    M.iparam[mode_threads] = threads;
+    M.iparam[mode_completes] = rules.min_level_size >= usual_level_size;
     switch (rules.precon_type) {
-    case multilevel: return set_multilevel(M, rules, threads);
+    case multilevel: return set_multilevel(M, rules);
     case neighbours: return set({0, 0, 1, 2, int(rules.pivot22_strategy)}, {rules.drop_tol, 1e-4, rules.fill});
     case ordered: return set({0, 1}, {rules.drop_tol, rules.fill});
     case threshold: return set({int(rules.fill)}, {rules.drop_tol});
@@ -204,7 +204,7 @@ template <class T> void IterativeSolver::prepare(const zema_pars& rules, const I
     }
     if (!M_) return;
     M_->phase = unsigned(call.phase);
-    M_->iparam[MultilevelLdl::patient] = 0;
+    M_->iparam[mode_patient] = 0;
     build<T>(rules, call);
 }
 
@@ -292,7 +292,7 @@ IterativeSolver::Column IterativeSolver::solve_patiently(const zema_pars& rules,
 {
     const Column column = solve_column(rules, A, b, x);
     if (is_accurate(rules, column.residual) || !may_be_patient()) return column;
-    M_->iparam[MultilevelLdl::patient] = 1;
+    M_->iparam[mode_patient] = 1;
     build<T>(rules, call);
     return solve_column(rules, A, b, x);
 }
@@ -300,7 +300,7 @@ IterativeSolver::Column IterativeSolver::solve_patiently(const zema_pars& rules,
 /// Rows that wait can do harm. When they did, a factor without them is worth a try.
 bool IterativeSolver::may_be_patient() const
 {
-    return code_ == multilevel && M_ && M_->M && M_->iparam[MultilevelLdl::patient] == 0 && kept<MultilevelLdl>(M_.get())->has_alternative();
+    return code_ == multilevel && M_ && M_->M && M_->iparam[mode_patient] == 0 && kept<MultilevelLdl>(M_.get())->has_alternative();
 }
 
 template <class T>
