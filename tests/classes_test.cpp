@@ -85,7 +85,7 @@ TEST_F(Classes, ServeGmresOrRefuse)
 
 TEST_F(Classes, GiveNumbersOrRefuseOddMatrices)
 {
-    const struct { const char* name; Matrix A; bool overflows = false; } cases[] = {
+    const struct { const char* name; Matrix A; bool overflows = false, is_refused = false; } cases[] = {
         {"no equation", matrix(0, 0, {0}, {}, {})},
         {"one equation", matrix(1, 1, {0, 1}, {0}, {-2})},
         {"nothing but zeros", matrix(1, 3, {0, 1, 2, 3}, {0, 1, 2}, {0, 0, 0})},
@@ -97,13 +97,18 @@ TEST_F(Classes, GiveNumbersOrRefuseOddMatrices)
         {"complex", random_matrix(3, 8, 8, 5, true)},
         {"not square", random_matrix(0, 3, 5, 5, true)},
         {"extreme values", matrix(1, 4, {0, 2, 4, 6, 7}, {0, 1, 1, 2, 2, 3, 3}, {1e200, 1e-200, 1e-200, 1, 0, 1e200, 1e-300}), true},
-        {"no numbers", matrix(1, 3, {0, 2, 3, 4}, {0, 1, 1, 2}, {1, NAN, 2, INFINITY}), true},
+        {"no number", matrix(1, 3, {0, 2, 3, 4}, {0, 1, 1, 2}, {1, NAN, 2, 3}), true, true},
+        {"infinite", matrix(1, 3, {0, 2, 3, 4}, {0, 1, 1, 2}, {1, 2, 2, INFINITY}), true, true},
+        {"no values", Matrix(smat_copy_structure(grid(3, 5).get())), true, true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         smat* const A = c.A.get();
-        for_each_class([&](precon* M, const std::string&) {
+        for_each_class([&](precon* M, const std::string& name) {
             const int made = precon_setup(M, A);
+            if (c.is_refused) {
+                EXPECT_EQ(made != 0, name == "DUMMY");
+            }
             const Vector b = vector(Values(A->n * (A->is_complex ? 2 : 1), 1), A->is_complex), y(precon_solve(nullptr, M, b.get()));
             if (!made || !y || c.overflows) return;
             for (const double value : values(y)) EXPECT_TRUE(std::isfinite(value));
