@@ -9,17 +9,12 @@
 #include <string>
 #include <vector>
 
-#include "vextral_records.h"
+#include "support/records.h"
 
 namespace {
 
-using Indices = std::vector<unsigned>;
+using vx::test::Indices, vx::test::Release, vx::test::Values;
 using Integers = std::vector<int>;
-using Values = std::vector<double>;
-
-template <auto free> struct Release {
-    template <class T> void operator()(T* record) const { free(record); }
-};
 using Permutation = std::unique_ptr<ZEMAVXTR_perm, Release<ZEMAVXTR_perm_free>>;
 using Cycles = std::unique_ptr<ZEMAVXTR_permcycle, Release<ZEMAVXTR_permcycle_free>>;
 using Bits = std::unique_ptr<ZEMAVXTR_bitvec, Release<ZEMAVXTR_bitvec_free>>;

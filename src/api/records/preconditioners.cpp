@@ -9,7 +9,7 @@
 #include <cstdio>
 
 #include "api/export.h"
-#include "api/records/exact.h"
+#include "api/records/constraint_classes.h"
 #include "api/records/multigrid.h"
 #include "api/records/pivoted_ldl.h"
 #include "krylov/classes.h"

@@ -1,8 +1,6 @@
-// Exact factorizations for C programs, and preconditioners that have one.
+// CP_DIRECT and SCHILDERS: preconditioners that solve exactly with a part of a matrix and its constraints.
 
-#include "api/records/exact.h"
-
-#include <strings.h>
+#include "api/records/constraint_classes.h"
 
 #include <utility>
 
@@ -12,49 +10,6 @@
 using namespace vx;
 
 extern "C" {
-
-EXPORT direct_factorization* direct_factorization_new(void)
-{
-    return guarded<direct_factorization*>(nullptr, [] { return allocated<direct_factorization>().release(); });
-}
-
-EXPORT direct_factorization* direct_factorize(smat* A)
-{
-    direct_factorization* const obj = zema_vextral_analyse(A, nullptr, nullptr);
-    if (!obj || zema_vextral_factorize(obj, A, nullptr, nullptr) == 0) return obj;
-    zema_vextral_free(obj);
-    return nullptr;
-}
-
-EXPORT direct_factorization* direct_factorize_using(smat* A, const char* solver)
-{
-    if (solver && strcasecmp(solver, "VEXTRAL") == 0) return direct_factorize(A);
-    log::error("Direct solver %s not available!", solver ? solver : "");
-    return nullptr;
-}
-
-EXPORT int direct_solve(direct_factorization* obj, vec* x, vec* b) { return obj && obj->solve ? obj->solve(obj, x, b) : -1; }
-
-EXPORT int direct_solve_multiple_rhs(direct_factorization* obj, int nrhs, double* X, double* B)
-{
-    return obj && obj->solve_multiple_rhs ? obj->solve_multiple_rhs(obj, nrhs, X, B) : -1;
-}
-
-EXPORT void direct_free(direct_factorization* obj)
-{
-    if (obj && obj->free) obj->free(obj);
-    else std::free(obj);
-}
-
-EXPORT int direct_fact_solve_using(smat* A, vec* x, vec* b, const char* solver)
-{
-    direct_factorization* const obj = direct_factorize_using(A, solver);
-    const int result = direct_solve(obj, x, b);
-    direct_free(obj);
-    return result;
-}
-
-EXPORT int direct_fact_solve(smat* A, vec* x, vec* b) { return direct_fact_solve_using(A, x, b, "VEXTRAL"); }
 
 EXPORT precon* precon_cp_direct_create_param(int m) { return with_parameters(precon_cp_direct_create(), {m}); }
 EXPORT precon* precon_schilders_create_param(unsigned m) { return with_parameters(precon_schilders_create(), {int(m)}); }
