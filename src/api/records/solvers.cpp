@@ -369,6 +369,7 @@ EXPORT void sgs_iter(smat* A, vec* x, vec* b)
 EXPORT int vec_save_debug(vec* v, int complex_values, const char* filename)
 {
     return guarded(0, [&] {
+        require(v && filename, "A vector and the name of a file are needed.");
         std::FILE* const file = std::fopen(filename, "w");
         if (!file) throw Failure(ErrorClass::input, 0, "Could not open " + std::string(filename) + ". \n");
         const std::size_t stride = v->is_complex ? 2 : 1;
