@@ -68,8 +68,7 @@ void measure(const std::string& name, System s, const Options& options, double l
     vx::Plan plan;
     plan.type = matrix.type;
     plan.threads = options.threads;
-    plan.parallel_dissection = true;
-    plan.widest_supernode = vx::is_symmetric(matrix.type) ? (options.threads < 5 ? 80 : 64) : (options.threads < 5 ? 128 : 112);
+    plan.widest_supernode = vx::is_symmetric(matrix.type) ? 80 : 128;       // the defaults of vextral()
     const double start = seconds(options.threads);
     const auto analysis = vx::analyse(matrix, plan, nullptr);
     const double analysed = seconds(options.threads) - start;

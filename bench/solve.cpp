@@ -175,8 +175,8 @@ void measure(const std::string& name, System system, const Options& options)
     forget_peak();
     const double before = mebibytes("VmRSS:");
     const std::vector<double> b = right_hand_sides(system, options.columns);
+    Times best{1e30, 0, 0};
     for (int repeat = 0; repeat < options.repeats;) {
-        static Times best{1e30, 0, 0};
         Run run(system, system.type, options);
         run.b = b;
         run.x.resize(b.size());

@@ -285,6 +285,28 @@ TEST_F(Inverse, RefusesWhatItCannotDo)
     EXPECT_EQ(diagonal.a, (Values{0.25, -0.5}));
 }
 
+/// The diagonal begins with zeros, and narrow supernodes leave no choice of pivots.
+TEST_F(Inverse, OfNothingButRoundingErrorsIsRefused)
+{
+    for (const int type : {-2, 11})
+        for (const int kept : {0, 1, 2}) {
+            SCOPED_TRACE(testing::Message() << type << ", factor kept " << kept);
+            Problem p = dense(type, 3, {0, 1. / 3, 1. / 5, 1. / 3, 0, 1. / 6, 1. / 5, 1. / 6, 1}), z = p;
+            Solver solver(type);
+            for (const int k : {11, 13, 21}) solver.iparm(k) = 0;
+            solver.iparm(10) = 13;
+            solver.iparm(30) = 1;
+            solver.iparm(36) = kept;
+            ASSERT_EQ(solver.call(12, p), 0);
+            ASSERT_GT(solver.iparm(14), 0);
+            EXPECT_EQ(solver.call(-22, z), -4);
+            EXPECT_EQ(z.a, p.a) << "the matrix is still there";
+            Values b{1, 2, 3}, x;
+            EXPECT_EQ(solver.call(33, p, b, x), 0);
+            EXPECT_LT(residual(p, x, b), 1e-12);
+        }
+}
+
 TEST(FactorExport, SplitsLAndD)
 {
     struct { int type; Values l, d; } const cases[] = {

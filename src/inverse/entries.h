@@ -16,6 +16,9 @@ enum class Keep { nothing, copy, file };
 ///
 /// Where diagonal blocks have factors of their own, the factor that becomes the inverse keeps its values: see copy_inverse().
 ///
+/// When rounding errors next to replaced pivots have spoilt the inverse, Failure is thrown with ErrorClass::numerical: values are as
+/// before, the factor holds nothing unless it was to be kept.
+///
 /// Without the memory or the files that it takes, Failure is thrown with ErrorClass::inversion; values and factor are as before.
 InversionTimes inverse_entries(const Analysis& analysis, std::shared_ptr<Factor>& factor, const Rows& rows, Keep keep,
                                int threads, double* values);
