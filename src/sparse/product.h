@@ -30,7 +30,7 @@ struct Fit {
 /// same matrix, whose values may change meanwhile; one object serves one thread at a time.
 class Product {
 public:
-    /// The transposition is not conjugated; symmetric and Hermitian types ignore it.
+    /// The transposition is not conjugated; symmetric and Hermitian types ignore it and have nothing below the diagonal.
     Product(const Matrix& matrix, bool transposed, int threads);
 
     /// y := op(A) · x for `columns` vectors of n values each, complex ones as pairs. y must not overlap x.
