@@ -186,6 +186,19 @@ TEST(FactorFiles, AreWholeOrNotThere)
     EXPECT_EQ(s.call(23, p), 0);
 }
 
+namespace {
+
+/// By name.
+std::map<std::string, std::string> all_contents()
+{
+    std::map<std::string, std::string> all;
+    for (const auto& entry : std::filesystem::directory_iterator("."))
+        if (entry.is_regular_file()) all[entry.path().filename().string()] = content(entry.path().string());
+    return all;
+}
+
+} // namespace
+
 TEST(FactorFiles, AreReplacedTogether)
 {
     const Folder folder;
@@ -194,23 +207,38 @@ TEST(FactorFiles, AreReplacedTogether)
     s.iparm(50) = 2;
     s.iparm(21) = 1;
     ASSERT_EQ(s.call(12, p), 0);
-    const auto contents = [] {
-        std::map<std::string, std::string> all;
-        for (const auto& entry : std::filesystem::directory_iterator("."))
-            if (entry.is_regular_file()) all[entry.path().filename().string()] = content(entry.path().string());
-        return all;
-    };
     for (double& value : p.a) value *= 3;
     for (const char* name : {"vextral-ooc-domain-5.mat", "small-ooc-domain-4.mat", "vextral-factor-diag.mat", "vextral-factor-diag2.mat"}) {
         SCOPED_TRACE(name);
         std::filesystem::remove(name);
         std::filesystem::create_directory(name);            // nothing can replace that
-        const auto before = contents();
+        const auto before = all_contents();
         EXPECT_EQ(s.call(22, p), -4);
-        EXPECT_EQ(contents(), before);
+        EXPECT_EQ(all_contents(), before);
         std::filesystem::remove(name);
         ASSERT_EQ(s.call(22, p), 0);
         for (double& value : p.a) value *= 3;
+    }
+}
+
+TEST(FactorFiles, OfFactorsMadeSideBySideDoNotMix)
+{
+    const Folder folder;
+    Problem problems[] = {grid(-2, 5, 5, 5, 5), grid(-2, 5, 5, 5, 5)};
+    for (double& value : problems[1].a) value *= 3;
+    Solver solvers[] = {Solver(-2, 1), Solver(-2, 1)};
+    std::map<std::string, std::string> expected[2];
+    for (const int k : {0, 1}) {
+        solvers[k].iparm(50) = 5;
+        ASSERT_EQ(solvers[k].call(12, problems[k]), 0);
+        expected[k] = all_contents();
+    }
+    for (int round = 0; round < 10; ++round) {
+        std::thread other([&] { EXPECT_EQ(solvers[1].call(22, problems[1]), 0); });
+        EXPECT_EQ(solvers[0].call(22, problems[0]), 0);
+        other.join();
+        const auto found = all_contents();
+        ASSERT_TRUE(found == expected[0] || found == expected[1]) << "round " << round;
     }
 }
 
@@ -225,7 +253,6 @@ TEST(FactorFiles, ThatOthersWriteIntoAreRefused)
     ASSERT_EQ(s.call(13, p, b, x), 0);
     std::string text = content("vextral-ooc-domain-2.mat");
     for (std::size_t i = 2; i < text.size(); i += 25) text[i] = '7';
-    std::this_thread::sleep_for(std::chrono::milliseconds(30));     // clocks of files are coarse
     std::ofstream("vextral-ooc-domain-2.mat") << text;
     EXPECT_EQ(s.call(33, p, b, x), -4);
 }
@@ -380,7 +407,7 @@ TEST(FactorFiles, TakeFactorsOutOfMemory)
     const Folder folder;
     Problem p = grid(-2, 36, 36, 36, 6.5);
     const long analysis = peak_of(p, 11, 0);
-    EXPECT_LT(peak_of(p, 13, 3) - analysis, 0.6 * (peak_of(p, 13, 0) - analysis));
+    EXPECT_LT(peak_of(p, 13, 3) - analysis, 0.45 * (peak_of(p, 13, 0) - analysis));
 }
 
 TEST(FactorFiles, OfFactorsInArrays)

@@ -1,5 +1,6 @@
 #include "base/heap.h"
 
+#include <malloc.h>
 #include <sys/mman.h>
 
 #include <algorithm>
@@ -42,6 +43,13 @@ void prepare_heap(std::size_t bytes)
     char* const begin = static_cast<char*>(next(block.get(), page));
     char* const end = std::min(static_cast<char*>(next(block.get(), huge_page)), block.get() + bytes);
     if (begin < end) madvise(begin, end - begin, MADV_POPULATE_WRITE);
+}
+
+void release_spare_heap()
+{
+#ifdef __GLIBC__
+    malloc_trim(0);
+#endif
 }
 
 } // namespace vx

@@ -8,4 +8,7 @@ namespace vx {
 /// them page by page, and those of large blocks again and again.
 void prepare_heap(std::size_t bytes);
 
+/// Gives the system what the C library keeps of released memory. That takes some milliseconds.
+void release_spare_heap();
+
 } // namespace vx

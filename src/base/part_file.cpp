@@ -2,12 +2,16 @@
 
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
+#include <thread>
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -67,6 +71,17 @@ WorkingFolder::WorkingFolder() : descriptor_(open(".", O_PATH | O_DIRECTORY | O_
 
 WorkingFolder::~WorkingFolder() { close(descriptor_); }
 
+FolderTurn::FolderTurn(const WorkingFolder& folder) : descriptor_(openat(folder.descriptor(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC))
+{
+    for (int wait = 0; descriptor_ >= 0 && wait < 1000 && flock(descriptor_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; ++wait)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
+FolderTurn::~FolderTurn()
+{
+    if (descriptor_ >= 0) close(descriptor_);
+}
+
 PartFile::PartFile(std::string name, Open how, std::shared_ptr<const WorkingFolder> folder)
     : name_(std::move(name)), folder_(std::move(folder)), path_(folder_->path())
 {
@@ -115,7 +130,7 @@ void PartFile::check_name() const
 
 void PartFile::publish()
 {
-    if (descriptor_ >= 0) identity_ = identity(descriptor_);
+    if (descriptor_ >= 0) seal();
     if (renameat(folder_->descriptor(), draft_.c_str(), folder_->descriptor(), name_.c_str()) != 0) fail("rename");
     draft_.clear();
     folder_.reset();
@@ -148,9 +163,19 @@ void PartFile::read(std::size_t position, void* data, std::size_t bytes) const
 void PartFile::rest()
 {
     if (descriptor_ < 0) return;
-    identity_ = identity(descriptor_);
+    if (!draft_.empty()) seal();
     close(descriptor_);
     descriptor_ = -1;
+}
+
+/// The system's clock for files is coarse: whoever wrote into one at once would leave the same time. So it gets a finer one.
+void PartFile::seal()
+{
+    timespec now{};
+    clock_gettime(CLOCK_REALTIME, &now);
+    const timespec times[] = {{0, UTIME_OMIT}, now};
+    futimens(descriptor_, times);
+    identity_ = identity(descriptor_);
 }
 
 /// A file that was deleted may leave its number to another one.

@@ -39,6 +39,19 @@ private:
     std::string path_;
 };
 
+/// While this object lives, nobody else has one for the same folder, in any process: files that belong together get their names together and
+/// are found together. Whoever keeps it for a second is passed over.
+class FolderTurn {
+public:
+    explicit FolderTurn(const WorkingFolder& folder);
+    ~FolderTurn();
+    FolderTurn(const FolderTurn&) = delete;
+    FolderTurn& operator=(const FolderTurn&) = delete;
+
+private:
+    int descriptor_;
+};
+
 /// A file in the working directory that keeps part of a factor. It is written beside its name and replaces what stood there as
 /// a whole: nobody sees half a file, and after a failure the old one is still there. What was written can be read back through
 /// this object whatever happens to the name, the directory or other files of the same name; the file itself stays when the
@@ -79,6 +92,7 @@ private:
     };
 
     static Identity identity(int descriptor);
+    void seal();
     [[noreturn]] void fail(const char* action) const;
 
     std::string name_, draft_;          // draft_: where it is until published

@@ -1,6 +1,7 @@
 #include <cmath>
 
 #include "base/error.h"
+#include "base/heap.h"
 #include "factor/engine.h"
 #include "factor/file_by_file.h"
 #include "factor/factor.h"
@@ -91,6 +92,7 @@ constexpr bool may_have_files = std::is_same_v<Family, Ldl<DoubleField>> || std:
 template <class Family> void factorize_to_files(const Job& job, const Family& family, Factor& factor)
 {
     factor.lower = {};
+    release_spare_heap();                               // often more than the analysis holds on to
     factor.files = std::make_shared<FactorFiles>();
     factor.files->parts = file_parts(job.analysis);
     try {

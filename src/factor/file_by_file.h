@@ -32,8 +32,7 @@ public:
         for (const auto* const files : {&files_.values, &outside_})
             for (const auto& file : *files)
                 if (file) all.push_back(file.get());
-        for (const NumberFile* file : all) file->check_name();
-        for (NumberFile* file : all) file->publish();
+        publish(all);
         if (scarce_) rest();
     }
 
@@ -129,6 +128,13 @@ private:
         auto file = create(name);
         file->write(0, values.data(), a_.n, threads_);
         return file;
+    }
+
+    void publish(const std::vector<NumberFile*>& files)
+    {
+        const FolderTurn turn(*folder_);
+        for (const NumberFile* file : files) file->check_name();
+        for (NumberFile* file : files) file->publish();
     }
 
     /// Once the process has run out of descriptors, no file keeps one.

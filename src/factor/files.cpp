@@ -56,6 +56,7 @@ void open_files(const Analysis& a, Factor& factor)
 {
     const int numbers = is_complex(factor.type) ? 2 : 1;
     const auto folder = std::make_shared<const WorkingFolder>();
+    const FolderTurn turn(*folder);
     const auto open = [&](const std::string& name) {
         return std::make_unique<NumberFile>(name, numbers, false, PartFile::Open::existing, folder);
     };
