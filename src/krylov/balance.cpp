@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 #include <numeric>
 
@@ -24,20 +25,38 @@ std::vector<double> factors(const std::vector<double>& logarithms)
     return result;
 }
 
+/// Whether the graph looks like a large grid in space: no vertex stands out, and the levels by distance are wide. Exact factors of such
+/// matrices are huge.
+bool is_spatial(const Pattern& graph, int levels)
+{
+    const double average = double(graph.entries()) / std::max(graph.n, 1);
+    int least = graph.n, most = 0;
+    for (int v = 0; v < graph.n; ++v) {
+        least = std::min(least, graph.start[v + 1] - graph.start[v]);
+        most = std::max(most, graph.start[v + 1] - graph.start[v]);
+    }
+    return least > average / 3 && most < 3 * average && graph.n > 2 * std::sqrt(double(graph.n)) * levels;
+}
+
 /// Minimum degree, which suits networks. Where exact factors would be many times larger than the matrix, as on grids, incomplete ones are
 /// better in an order that keeps neighbours together, unless a few long rows forbid it. growth: how many times.
 std::vector<int> find_order(const Pattern& graph, double& growth)
 {
     constexpr double much_fill = 10, long_row = 50;
-    const double entries = graph.entries() + graph.n;
-    int longest = 0;
-    for (int v = 0; v < graph.n; ++v) longest = std::max(longest, graph.start[v + 1] - graph.start[v]);
-    Evaluation exact = evaluate(graph, order(graph, {}, {.method = Plan::Method::amd}).perm, 1);
-    growth = 2 * std::accumulate(exact.shape.count.begin(), exact.shape.count.end(), 0.0) / entries;
-    if (growth < much_fill || longest > long_row * entries / std::max(graph.n, 1)) return std::move(exact.perm);
-    std::vector<int> order(graph.n), open(graph.n), level_start(graph.n + 1);
-    reverse_cuthill_mckee(graph, order.data(), open.data(), level_start.data());
-    return order;
+    std::vector<int> near(graph.n), open(graph.n, 1), level_start(graph.n + 1);
+    int root = 0;
+    const int levels = graph.n > 0 ? find_far_root({graph, open.data()}, root, level_start.data(), near.data()) : 0;
+    growth = std::numeric_limits<double>::infinity();
+    if (!is_spatial(graph, levels)) {
+        const double entries = graph.entries() + graph.n;
+        int longest = 0;
+        for (int v = 0; v < graph.n; ++v) longest = std::max(longest, graph.start[v + 1] - graph.start[v]);
+        Evaluation exact = evaluate(graph, order(graph, {}, {.method = Plan::Method::amd}).perm, 1);
+        growth = 2 * std::accumulate(exact.shape.count.begin(), exact.shape.count.end(), 0.0) / entries;
+        if (growth < much_fill || longest > long_row * entries / std::max(graph.n, 1)) return std::move(exact.perm);
+    }
+    reverse_cuthill_mckee(graph, near.data(), open.data(), level_start.data());
+    return near;
 }
 
 template <class T> void scatter(std::span<const T> x, const std::vector<int>& position, const std::vector<double>& scale, std::span<T> z)

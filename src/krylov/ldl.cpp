@@ -109,10 +109,11 @@ private:
 
     bool was_negative_ = false;                 // the last pivot of one row
     double estimate_ = 0;                       // of the growth by the last pivot
-    std::vector<int> below_, keep_;             // the rows below it
-    std::vector<T> x_, y_, old_;                // its columns and their part of z_, side by side, after the pivot itself
+    Buffer<int> below_, keep_;                  // the rows below it
+    Buffer<T> x_, y_, old_;                     // its columns and their part of z_, side by side, after the pivot itself
     std::vector<int> numbers_;                  // 0, 1, 2, ...
-    std::vector<double> size_, large_;
+    Buffer<double> size_;
+    std::vector<double> large_;
 };
 
 template <class T>
@@ -125,6 +126,8 @@ Elimination<T>::Elimination(const Entries<T>& A, const LdlRules& rules, LdlFacto
     std::iota(numbers_.begin(), numbers_.end(), 0);
     std::iota(queue_.begin(), queue_.end(), 0);
     std::iota(place_.begin(), place_.end(), 0);
+    factor_.columns.reserve(n_);
+    factor_.order.reserve(n_);
 }
 
 template <class T> void Elimination<T>::run()
@@ -264,7 +267,7 @@ template <class T> bool Elimination<T>::take(int r)
     }
 
     const int count = u_.size - 1;
-    std::copy_n(u_.place.begin() + 1, count, below_.begin());
+    std::copy_n(u_.place.begin() + 1, count, below_.data());
     double largest = 0;
     x_[0] = d;
     for (int i = 0; i < count; ++i) {
@@ -427,9 +430,13 @@ typename Elimination<T>::Column& Elimination<T>::store(int count, T d, T e, T f,
         factor_.order.push_back(r);
     }
     int* const rows = factor_.rows.take(count);
-    std::copy_n(keep_.begin(), count, rows);
+    std::copy_n(keep_.data(), count, rows);
     T* const values = factor_.values.take(std::size_t(count) * width);
-    for (int i = 0; i < count; ++i) touching_[rows[i]].push_back(int(factor_.columns.size()));
+    for (int i = 0; i < count; ++i) {
+        std::vector<int>& columns = touching_[rows[i]];
+        if (columns.capacity() == 0) columns.reserve(8);
+        columns.push_back(int(factor_.columns.size()));
+    }
     counts_.entries += std::int64_t(count) * width;
     return factor_.columns.emplace_back(Column{rows, values, count, count, width == 2, d, e, f});
 }
@@ -455,19 +462,20 @@ template <class T> void Elimination<T>::make_rest()
     rest.columns = int(factor_.late.size());
     rest.triangle = true;
     std::vector<int>& number = place_;
+    std::vector<int> kept;
     for (int k = 0; k < rest.columns; ++k) number[factor_.late[k]] = k;
     for (const int r : factor_.late) {
         gather(r, u_);
         const double least = std::max(rules_.rest_drop * rules_.drop * modulus(u_.value[r]), rules_.thin);
-        keep_.clear();
+        kept.clear();
         for (int i = 1; i < u_.size; ++i)
-            if (const int j = u_.place[i]; modulus(u_.value[j]) > least) keep_.push_back(number[j]);
+            if (const int j = u_.place[i]; modulus(u_.value[j]) > least) kept.push_back(number[j]);
             else if (rules_.target) lose(r, j, u_.value[j]);
         if (rules_.target) u_.value[r] += correction_[r];
-        std::sort(keep_.begin(), keep_.end());
+        std::sort(kept.begin(), kept.end());
         rest.column.push_back(number[r]);
         rest.value.push_back(u_.value[r]);
-        for (const int j : keep_) {
+        for (const int j : kept) {
             rest.column.push_back(j);
             rest.value.push_back(u_.value[factor_.late[j]]);
         }

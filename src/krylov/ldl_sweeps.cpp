@@ -1,6 +1,10 @@
 #include "krylov/ldl_sweeps.h"
 
+#include <array>
+#include <numeric>
+
 #include "base/threads.h"
+#include "sparse/group.h"
 
 namespace vx {
 
@@ -65,47 +69,49 @@ LdlSweeps<T>::LdlSweeps(const Entries<T>& A, const LdlFactor<T>& factor, bool si
     const int count = int(factor.order.size());
     auto [position, column] = pivots_of(factor, A.rows.n);
     const std::vector<int> task = share(factor, column, tree_of(A, factor, position), tasks);
-    for (int t = 0; t <= tasks; ++t) {
-        if (t == tasks) split_ = int(rows_.size());
-        for (int k = 0; k < count; ++k)
-            if (task[k] == t) {
-                position[factor.order[k]] = int(rows_.size());
-                rows_.push_back(factor.order[k]);
-            }
-    }
-    for (const int r : factor.late) {
-        position[r] = int(rows_.size());
-        rows_.push_back(r);
-    }
+    std::vector<int> turns(count), sorted(count);
+    std::iota(turns.begin(), turns.end(), 0);
+    const std::vector<int> start = distribute(tasks + 1, turns, sorted, [&](int k) { return task[k]; });
+    split_ = start[tasks];
+    for (const int k : sorted) rows_.push_back(factor.order[k]);
+    rows_.insert(rows_.end(), factor.late.begin(), factor.late.end());
+    for (std::size_t k = 0; k < rows_.size(); ++k) position[rows_[k]] = int(k);
     apart_.resize(std::size_t(tasks) * (A.rows.n - split_));
 
-    place_.reserve(factor.counts.entries);
-    if (single_) single_value_.reserve(factor.counts.entries);
-    else value_.reserve(factor.counts.entries);
+    std::size_t places = 0;
+    for (const auto& c : factor.columns) places += c.size;
+    pivots_.reserve(factor.columns.size());
+    place_ = Buffer<int>(places);
+    if (single_) single_value_ = Buffer<Single>(factor.counts.entries);
+    else value_ = Buffer<T>(factor.counts.entries);
+    std::size_t place = 0, value = 0;
     for (int t = 0; t <= tasks; ++t) {
         first_[t] = pivots_.size();
-        for (int k = 0; k < count; ++k)
-            if (task[k] == t && column[k] >= 0) pack(factor.columns[column[k]], position, position[factor.order[k]]);
+        for (int k = start[t]; k < start[t + 1]; ++k) {
+            if (column[sorted[k]] < 0) continue;
+            const typename LdlFactor<T>::Column& c = factor.columns[column[sorted[k]]];
+            pivots_.push_back(single_ ? pack(c, position, k, place, value, single_value_.data()) : pack(c, position, k, place, value, value_.data()));
+            place += c.size;
+            value += c.size * (1 + c.wide);
+        }
     }
     first_[tasks + 1] = pivots_.size();
 }
 
-template <class T> void LdlSweeps<T>::pack(const typename LdlFactor<T>::Column& c, const std::vector<int>& position, int at)
+/// Copies the columns of the pivot at this position to the given places.
+template <class T> template <class V>
+auto LdlSweeps<T>::pack(const typename LdlFactor<T>::Column& c, const std::vector<int>& position, int at, std::size_t place, std::size_t value,
+                        V* values) -> Pivot
 {
     const T determinant = c.wide ? c.d * c.f - c.e * c.e : c.d;
-    Pivot p{at, 0, c.size, c.wide, place_.size(), value_.size() + single_value_.size(), (c.wide ? c.f : T(1)) / determinant,
-            -c.e / determinant, c.d / determinant};
     const int width = 1 + c.wide;
-    for (const bool inner : {true, false})
-        for (int i = c.size; i-- > 0;) {
-            if ((position[c.row[i]] < split_) != inner) continue;
-            place_.push_back(position[c.row[i]]);
-            p.inner += inner;
-            for (int k = i * width; k < (i + 1) * width; ++k)
-                if (single_) single_value_.push_back(Single(c.value[k]));
-                else value_.push_back(c.value[k]);
-        }
-    pivots_.push_back(p);
+    int inner = 0, outer = c.size;
+    for (int i = c.size; i-- > 0;) {
+        const int row = position[c.row[i]], to = row < split_ ? inner++ : --outer;
+        place_[place + to] = row;
+        for (int k = 0; k < width; ++k) values[value + to * width + k] = V(c.value[i * width + k]);
+    }
+    return {at, inner, c.size, c.wide, place, value, (c.wide ? c.f : T(1)) / determinant, -c.e / determinant, c.d / determinant};
 }
 
 /// x[place] -= the rows from .. to-1 of a pivot's columns times its own part of the vector
@@ -137,24 +143,35 @@ template <class T> template <class V> void LdlSweeps<T>::forward(const V* values
     for (std::size_t k = first_[tasks]; k < first_[tasks + 1]; ++k) down(pivots_[k], 0, pivots_[k].size, x);
 }
 
+/// The product of a pivot's columns with the part of x that stands at their rows: several sums side by side, since one would wait for
+/// each addition.
+template <std::size_t width, class T, class V> inline std::array<T, width> pull(const V* l, const int* place, int size, const T* x)
+{
+    constexpr std::size_t lanes = 4;
+    std::array<T, width * lanes> sum{};
+    int i = 0;
+    for (; i + int(lanes) <= size; i += lanes)
+        for (std::size_t k = 0; k < width * lanes; ++k) sum[k] += T(l[width * i + k]) * x[place[i + k / width]];
+    for (; i < size; ++i)
+        for (std::size_t k = 0; k < width; ++k) sum[k] += T(l[width * i + k]) * x[place[i]];
+    std::array<T, width> result{};
+    for (std::size_t k = 0; k < width * lanes; ++k) result[k % width] += sum[k];
+    return result;
+}
+
 template <class T> template <class V> void LdlSweeps<T>::backward(const V* values, T* x, int threads) const
 {
     const auto up = [&](const Pivot& p) {
         const int* const place = place_.data() + p.place;
         const V* const l = values + p.value;
-        T own = x[p.at] * p.d;
         if (!p.wide) {
-            for (int i = 0; i < p.size; ++i) own -= T(l[i]) * x[place[i]];
-        } else {
-            own += x[p.at + 1] * p.e;
-            T second = x[p.at] * p.e + x[p.at + 1] * p.f;
-            for (int i = 0; i < p.size; ++i) {
-                own -= T(l[2 * i]) * x[place[i]];
-                second -= T(l[2 * i + 1]) * x[place[i]];
-            }
-            x[p.at + 1] = second;
+            x[p.at] = x[p.at] * p.d - pull<1>(l, place, p.size, x)[0];
+            return;
         }
-        x[p.at] = own;
+        const auto [first, second] = pull<2>(l, place, p.size, x);
+        const T own = x[p.at], other = x[p.at + 1];
+        x[p.at] = own * p.d + other * p.e - first;
+        x[p.at + 1] = own * p.e + other * p.f - second;
     };
     for (std::size_t k = first_[tasks + 1]; k-- > first_[tasks];) up(pivots_[k]);
     for_each_in_turn(threads, tasks, [&](int t) {

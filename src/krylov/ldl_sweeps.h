@@ -35,7 +35,8 @@ private:
         T d, e, f;                      // the inverse
     };
 
-    void pack(const typename LdlFactor<T>::Column& c, const std::vector<int>& position, int at);
+    template <class V>
+    Pivot pack(const typename LdlFactor<T>::Column& c, const std::vector<int>& position, int at, std::size_t place, std::size_t value, V* values);
     template <class V> void forward(const V* values, T* x, int threads) const;
     template <class V> void backward(const V* values, T* x, int threads) const;
 
@@ -44,9 +45,9 @@ private:
     std::vector<int> rows_;
     std::size_t first_[tasks + 2];      // pivots of each branch, and of what follows
     std::vector<Pivot> pivots_;
-    LargeVector<int> place_;
-    LargeVector<T> value_;
-    LargeVector<Single> single_value_;
+    Buffer<int> place_;
+    Buffer<T> value_;
+    Buffer<Single> single_value_;
     mutable LargeVector<T> apart_;
 };
 
