@@ -6,6 +6,7 @@
 
 #include "base/timer.h"
 #include "krylov/ldl_report.h"
+#include "krylov/sparse_dot.h"
 
 namespace vx {
 
@@ -131,17 +132,33 @@ private:
 
 CroutFactor::CroutFactor(const Sparse<double>& A, const CroutRules& rules) { CroutElimination(A, rules, *this); }
 
+void CroutFactor::round_to_single()
+{
+    const auto fits = [](double value) { return std::abs(value) <= double(std::numeric_limits<float>::max()); };
+    if (!std::ranges::all_of(lower_.value, fits) || !std::ranges::all_of(upper_.value, fits)) return;
+    for (Half* half : {&lower_, &upper_}) {
+        half->single.assign(half->value.begin(), half->value.end());
+        std::vector<double>().swap(half->value);
+    }
+}
+
 void CroutFactor::solve(std::span<double> x) const
+{
+    if (lower_.value.empty() && upper_.value.empty()) solve(lower_.single.data(), upper_.single.data(), x);
+    else solve(lower_.value.data(), upper_.value.data(), x);
+}
+
+template <class V> void CroutFactor::solve(const V* lower, const V* upper, std::span<double> x) const
 {
     const int n = int(pivot_.size());
     for (int k = 0; k < n; ++k) {
         const double own = x[k];
-        for (std::size_t e = lower_.start[k]; e < lower_.start[k + 1]; ++e) x[lower_.index[e]] -= lower_.value[e] * own;
+        for (std::size_t e = lower_.start[k]; e < lower_.start[k + 1]; ++e) x[lower_.index[e]] -= lower[e] * own;
     }
     for (int k = n; k-- > 0;) {
-        double sum = x[k];
-        for (std::size_t e = upper_.start[k]; e < upper_.start[k + 1]; ++e) sum -= upper_.value[e] * x[upper_.index[e]];
-        x[k] = sum / pivot_[k];
+        const std::size_t first = upper_.start[k];
+        const double sum = sparse_dot<1>(upper + first, upper_.index.data() + first, int(upper_.start[k + 1] - first), x.data())[0];
+        x[k] = (x[k] - sum) / pivot_[k];
     }
 }
 
@@ -193,6 +210,7 @@ BalancedCrout::BalancedCrout(precon& M, const smat& A) : work_(A.n)
         .most = int(std::min<double>(room, A.n)),
         .least_pivot = M.rparam[2],
     });
+    if (M.rparam[0] > std::numeric_limits<float>::epsilon()) factor_.round_to_single();
     M.iparam[7] = int(std::min<std::size_t>(factor_.entries(), std::numeric_limits<int>::max()));
     report(factor_, A.nnz, wall_seconds() - start);
 }

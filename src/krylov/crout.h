@@ -26,6 +26,8 @@ public:
 
     /// x := (D + U)⁻¹ L⁻¹ x
     void solve(std::span<double> x) const;
+    /// Solves take half the memory traffic from now on, unless some value is too large for that.
+    void round_to_single();
 
     std::size_t entries() const { return lower_.index.size() + upper_.index.size() + pivot_.size(); }
     std::size_t lower_entries() const { return lower_.index.size(); }
@@ -37,7 +39,10 @@ public:
 
 private:
     friend class CroutElimination;
-    struct Half { std::vector<std::size_t> start{0}; std::vector<int> index; std::vector<double> value; };
+    struct Half { std::vector<std::size_t> start{0}; std::vector<int> index; std::vector<double> value; std::vector<float> single; };
+
+    template <class V> void solve(const V* lower, const V* upper, std::span<double> x) const;
+
     Half lower_, upper_;            // L by columns, U by rows
     std::vector<double> pivot_;
 };

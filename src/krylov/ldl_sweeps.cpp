@@ -1,9 +1,9 @@
 #include "krylov/ldl_sweeps.h"
 
-#include <array>
 #include <numeric>
 
 #include "base/threads.h"
+#include "krylov/sparse_dot.h"
 #include "sparse/group.h"
 
 namespace vx {
@@ -143,32 +143,16 @@ template <class T> template <class V> void LdlSweeps<T>::forward(const V* values
     for (std::size_t k = first_[tasks]; k < first_[tasks + 1]; ++k) down(pivots_[k], 0, pivots_[k].size, x);
 }
 
-/// The product of a pivot's columns with the part of x that stands at their rows: several sums side by side, since one would wait for
-/// each addition.
-template <std::size_t width, class T, class V> inline std::array<T, width> pull(const V* l, const int* place, int size, const T* x)
-{
-    constexpr std::size_t lanes = 4;
-    std::array<T, width * lanes> sum{};
-    int i = 0;
-    for (; i + int(lanes) <= size; i += lanes)
-        for (std::size_t k = 0; k < width * lanes; ++k) sum[k] += T(l[width * i + k]) * x[place[i + k / width]];
-    for (; i < size; ++i)
-        for (std::size_t k = 0; k < width; ++k) sum[k] += T(l[width * i + k]) * x[place[i]];
-    std::array<T, width> result{};
-    for (std::size_t k = 0; k < width * lanes; ++k) result[k % width] += sum[k];
-    return result;
-}
-
 template <class T> template <class V> void LdlSweeps<T>::backward(const V* values, T* x, int threads) const
 {
     const auto up = [&](const Pivot& p) {
         const int* const place = place_.data() + p.place;
         const V* const l = values + p.value;
         if (!p.wide) {
-            x[p.at] = x[p.at] * p.d - pull<1>(l, place, p.size, x)[0];
+            x[p.at] = x[p.at] * p.d - sparse_dot<1>(l, place, p.size, x)[0];
             return;
         }
-        const auto [first, second] = pull<2>(l, place, p.size, x);
+        const auto [first, second] = sparse_dot<2>(l, place, p.size, x);
         const T own = x[p.at], other = x[p.at + 1];
         x[p.at] = own * p.d + other * p.e - first;
         x[p.at + 1] = own * p.e + other * p.f - second;
