@@ -299,8 +299,10 @@ TEST(IterativeMode, AnyNumberOfThreadsGivesTheSameBits)
     std::vector<double> b = random_vector(p.n), wanted;
     for (const int threads : {1, 3, 8}) {
         Solver s(-2, threads, true);
+        s.dparm(3) = 1000;                                  // an incomplete factor
         std::vector<double> x;
         ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_GT(s.dparm(35), 0);
         EXPECT_LE(s.dparm(34), 1e-6);
         if (threads == 1) wanted = x;
         EXPECT_EQ(x, wanted) << threads;
