@@ -279,8 +279,7 @@ TEST(Analysis, DomainsAreIndependentAndComeFirst)
 {
     const Problem p = test::grid(2, 20, 20, 20, 6);
     Plan plan = plan_for(2);
-    plan.threads = 3;
-    plan.parallel_dissection = true;
+    plan.files = 4;
     const auto a = analyse(test::view(p), plan, nullptr);
     ASSERT_EQ(a->domains.size(), 4u);
     EXPECT_EQ(a->domains.front().first, 0);

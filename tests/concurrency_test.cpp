@@ -69,7 +69,7 @@ TEST(Concurrency, EveryTeamFindsTheSameBits)
     for (int i = 0; i < n; ++i)
         for (int j = 0; j < n; ++j) full[i * n + j] = i == j ? n : 1.0 / (1 + std::min(i, j) + 2 * std::max(i, j));
     for (const int type : {2, -2, 11})
-        for (Problem p : {dense(type, n, full), large(type)}) {
+        for (Problem p : {dense(type, n, full), large(type), grid(type, 20, 20, 20, 7)}) {
             SCOPED_TRACE(std::to_string(type) + ", " + std::to_string(p.n));
             Vector b = random_vector(p.n), expected, x;
             ASSERT_EQ(Solver(type, 1).call(13, p, b, expected), 0);
