@@ -32,7 +32,7 @@ Owned<char> block_of_heap(std::size_t bytes)
 
 void prepare_heap(std::size_t bytes)
 {
-    constexpr std::size_t few = 16 * page, small = huge_page / 4;
+    constexpr std::size_t few = 16 * page, small = huge_page / 4;       // bench/solve without -r shows what they are worth
     constexpr std::size_t most = std::size_t(24) << 20;     // the C library always maps blocks from 32 MB on
     if (bytes < few) return;
     bytes = std::min(bytes, most);

@@ -148,7 +148,7 @@ Team granted_team(int wanted)
 
 int worthwhile_threads(int threads, double milliseconds)
 {
-    constexpr double worth_a_start = 1;
+    constexpr double worth_a_start = 1;         // milliseconds, see bench/solve without -r
     return std::min(threads, std::max(kept_threads, int(std::min(milliseconds / worth_a_start, 1e6))));
 }
 
