@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <cmath>
 #include <functional>
 #include <memory>
@@ -149,6 +150,21 @@ TEST(IncompleteLdl, ParametersFindTheirSlots)
     const Owned<precon> S(precon_ildlt_stpiv_create_param(1, 2, 3, 4, 5, nullptr, nullptr, 0, 6, 7, 8, 9));
     EXPECT_EQ(std::vector<int>(S->iparam, S->iparam + 5), (std::vector<int>{1, 4, 2, 3, 5}));
     EXPECT_EQ(std::vector<double>(S->rparam, S->rparam + 4), (std::vector<double>{6, 9, 7, 8}));
+}
+
+TEST(IncompleteLdl, PartsOfADissectionAreListed)
+{
+    using Nodes = std::vector<int>;
+    Nodes list(6);
+    int count = 0;
+    EXPECT_EQ(build_subtree_list(0, 6, list.data(), &count), 6);
+    EXPECT_EQ(list, (Nodes{0, 1, 3, 4, 2, 5}));
+    count = 0;
+    build_subtree_list_postorder(0, 6, list.data(), &count);
+    EXPECT_EQ(list, (Nodes{3, 4, 1, 5, 2, 0}));
+    count = 0;
+    for (const int leaf : {2000000000, INT_MAX - 1, -1, INT_MAX}) build_subtree_list(leaf, INT_MAX, list.data(), &count);
+    EXPECT_EQ(count, 2) << "the last two are no nodes";
 }
 
 TEST(IncompleteLdl, RefusesAndLives)

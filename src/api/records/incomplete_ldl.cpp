@@ -148,10 +148,13 @@ EXPORT void precon_parildlt_factorize(precon* P, smat* A, perm* ddist)
     precon_parildlt_setup(P, A);
 }
 
+// From count / 2 on, nodes have no others below them.
+
 EXPORT int build_subtree_list(int k, int count, int* list, int* pos)
 {
     if (k < 0 || k >= count) return *pos;
     list[(*pos)++] = k;
+    if (k >= count / 2) return *pos;
     build_subtree_list(2 * k + 1, count, list, pos);
     return build_subtree_list(2 * k + 2, count, list, pos);
 }
@@ -159,8 +162,10 @@ EXPORT int build_subtree_list(int k, int count, int* list, int* pos)
 EXPORT void build_subtree_list_postorder(int k, int count, int* list, int* pos)
 {
     if (k < 0 || k >= count) return;
-    build_subtree_list_postorder(2 * k + 1, count, list, pos);
-    build_subtree_list_postorder(2 * k + 2, count, list, pos);
+    if (k < count / 2) {
+        build_subtree_list_postorder(2 * k + 1, count, list, pos);
+        build_subtree_list_postorder(2 * k + 2, count, list, pos);
+    }
     list[(*pos)++] = k;
 }
 
