@@ -1232,8 +1232,9 @@ extern const precon schilders_class;
  *     0  H  C'
  *     B  C  0
  *
- * The second one finds the rows of H between those of D. Phases 12 and 22 prepare, 33 solves, 13 and 23 do both, -1 ends.
- * 1: done, 0: refused, and the reason stands on standard output. Each function keeps one matrix at a time. */
+ * The first one wants C without gaps as well. In the second one the rows of H, one after the other, may stand anywhere between those
+ * of D. Phases 12 and 22 prepare, 33 solves, 13 and 23 do both, -1 ends. 1: done, 0: refused, and the reason stands on standard
+ * output. Each function keeps one matrix at a time. */
 int xxrudoxxhypervorlin_(int *phase, int *n, int *k, int *ia, int *ja, double *a, double *b, double *x);
 int xxrudoxxhypervorlinbounds_(int *phase, int *n, int *k, int *ia, int *ja, double *a, double *b, double *x);
 

@@ -240,6 +240,29 @@ TEST(IterativeMode, SparseFactorsAreExactWhateverTheirPivots)
     EXPECT_LT(residual(p, x, b), 1e-6);
 }
 
+TEST(IterativeMode, MethodsGoOnUntilTheResidualItselfIsSmall)
+{
+    constexpr int n = 1500;
+    const std::vector<double> value = random_vector(4 * n);
+    std::vector<Entry> entries;
+    for (int i = 0; i < n; ++i) {
+        const double size = std::pow(10, 3 * value[i]);
+        entries.push_back({i, i, size});
+        for (int k = 1; k < 4; ++k) entries.push_back({i, (i + 7 * k * k + i * i % 5) % n, size * value[k * n + i]});
+    }
+    Problem p = from_entries(11, n, entries);
+    std::vector<double> b = random_vector(n);
+    for (const int method : {1, 2}) {
+        SCOPED_TRACE(method);
+        Iterative s(11, 0.1);
+        s.dparm(7) = 2;
+        s.iparm(42) = method;
+        std::vector<double> x;
+        EXPECT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_LE(s.dparm(34), 1e-5);
+    }
+}
+
 TEST(IterativeMode, UnsymmetricSystemsWithTheDefaults)
 {
     constexpr int side = 60;

@@ -319,11 +319,19 @@ IterativeSolver::Column IterativeSolver::solve_column(const zema_pars& rules, co
     options.trial = may_be_patient() ? 50 : 0;
     log::status("Inf norm of right hand side %e", largest(b));
     log::status("MaxItersNoImprovement is %d", options.patience);
-    const Outcome outcome = vx::solve(rules.solver_type, A, x, b, M_.get(), options);
-    std::copy(answer.begin(), answer.end(), x.begin());
-
-    Column column{outcome.iterations, outcome.status, relative_residual<T>(A, x, b)};
-    if (column.status == solved && !is_accurate(rules, column.residual)) column.status = stagnated;
+    Column column{0, solved, std::numeric_limits<double>::infinity()};
+    for (;;) {
+        const Outcome outcome = vx::solve(rules.solver_type, A, x, b, M_.get(), options);
+        std::copy(answer.begin(), answer.end(), x.begin());
+        const double before = std::exchange(column.residual, relative_residual<T>(A, x, b));
+        column.steps += outcome.iterations;
+        column.status = outcome.status;
+        if (column.status != solved || is_accurate(rules, column.residual)) break;
+        column.status = stagnated;                  // the method was content with an estimate: it may go on from here
+        options.steps -= outcome.iterations;
+        if (options.steps < 1 || !(column.residual < before / 2)) break;
+        if (rules.solver_type == gmres) options.tolerance *= rules.tol / column.residual;       // of the preconditioned system
+    }
     log::status("\n IterativeZemaScalar: status %d.", column.status);
     log::status("%s", "");
     log::status("Residual against original matrix:  %e", column.residual);
