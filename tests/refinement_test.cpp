@@ -206,6 +206,18 @@ TEST(Refinement, KeepsTinyRightHandSidesInSinglePrecision)
     EXPECT_LT(backward_error(p, x, b), 1e-6);
 }
 
+/// The solution is (0, 0, 0, 2, 0). Equations of zeros hold rounding errors alone, which no step makes right.
+TEST(Refinement, WastesNoTimeOnRoundingErrors)
+{
+    Problem p = dense(-2, 5, {1000, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0, 0, 10000, 2, -1, 0, 0, 2, 0, 0, 1, 0, -1, 0, 0});
+    Solver s(-2);
+    s.iparm(11) = s.iparm(13) = s.iparm(21) = 1;
+    Vector b{0, 0, 4, 0, 0}, x;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    expect_near(x, {0, 0, 0, 2, 0});
+    EXPECT_LE(s.iparm(7), 2);
+}
+
 /// What is wrong in them is nothing beside b, and x is much too large.
 TEST(Refinement, RepairsSmallEquationsInSinglePrecision)
 {
