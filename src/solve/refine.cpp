@@ -227,7 +227,7 @@ public:
         int steps = 0;
         for (int round = 0, idle = 0; round < rounds && idle < 2 && !standard_.is_final(fit); ++round) {
             best.keep(x, &fit);
-            compare(b, x, 1e-13, fit);
+            compare(b, x, fit.backward > 1e-4 ? 1e-13 : 0, fit);        // noise has no right digits
             if (standard_.is_final(fit)) break;
             const int most = standard_.is_useless(fit) ? 20 : 10;       // small equations alone are worth less time
             const int taken = correct(round > 0, most, standard_.missing(fit), x);
