@@ -36,9 +36,13 @@ void prepare_heap(std::size_t bytes)
     constexpr std::size_t most = std::size_t(24) << 20;     // the C library always maps blocks from 32 MB on
     if (bytes < few) return;
     bytes = std::min(bytes, most);
-    const Owned<char> block = block_of_heap(bytes < small ? bytes : bytes + 2 * huge_page);      // so that a whole huge page lies in it
+    const std::size_t size = bytes < small ? bytes : bytes + 2 * huge_page;     // so that a whole huge page lies in it
+    const Owned<char> block = block_of_heap(size);
     if (!block) return;
-    if (bytes >= small) prefer_huge_pages(block.get(), bytes + 2 * huge_page);
+    if (bytes >= small) prefer_huge_pages(block.get(), size);
+    // The heap keeps twice the size of that block when it is released, but no more.
+    const Owned<char> another(bytes == most ? static_cast<char*>(std::malloc(size - huge_page)) : nullptr);
+    if (another) prefer_huge_pages(another.get(), size - huge_page);
     // Small pages, before the first huge one, come much faster together than one by one.
     char* const begin = static_cast<char*>(next(block.get(), page));
     char* const end = std::min(static_cast<char*>(next(block.get(), huge_page)), block.get() + bytes);
