@@ -5,12 +5,14 @@
 #include <random>
 
 #include "support/answers.h"
+#include "support/folder.h"
 
 namespace vx::test {
 namespace {
 
 TEST(Answers, AreRightForEveryCombinationOfParameters)
 {
+    const Folder folder;                                    // some leave files
     std::mt19937 random(1);
     for (int run = 0; run < 8000; ++run) {
         std::vector<std::uint8_t> script(120);

@@ -297,6 +297,11 @@ private:
         sometimes(30, {0, 1, 2, 7, 80});
         sometimes(33, {0, 1});
         sometimes(34, {0, 1});
+        if (type_ == -2 || type_ == 6) {
+            sometimes(50, {1, 2, 4});
+            sometimes(51, {1, 2});
+            sometimes(52, {0, 2, 7});
+        }
         sometimes(53, {0, 1, 2, 3});
         sometimes(54, {0, 1, 5});
         single_ = solver_.iparm(29) == 1 && (type_ == 1 || type_ == -2 || type_ == 11);
@@ -588,6 +593,7 @@ private:
     {
         if (matrix().n > 60 || type_ == 2 || type_ == 4 || type_ == -4) return;
         choose_order();
+        if (solver_.iparm(50) > 0) set(50, 0);          // needs the factor in memory
         call(12);
         set(36, script_.below(2));
         Problem inverse = matrix();
