@@ -90,3 +90,35 @@ TEST(Inversion, RowsTimesColumnsGiveOne)
         EXPECT_THROW(inverse(c.problem, f), Failure);
     }
 }
+
+/// Grids that depend on those before them alone have factors of their own. A solve for each column would take a hundred times the operations
+/// of one factor for all; a triangular matrix full of holes is better off with solves.
+TEST(Inversion, OfBlocksTakesTheShorterWay)
+{
+    constexpr int m = 30, grids = 8, n = m * m * grids;
+    std::vector<test::Entry> chain, triangle;
+    for (int i = 0; i < n; ++i) {
+        chain.push_back({i, i, 7});
+        if (i % m > 0) chain.push_back({i, i - 1, -1}), chain.push_back({i - 1, i, -1.5});
+        if (i / m % m > 0) chain.push_back({i, i - m, -1}), chain.push_back({i - m, i, -2});
+        if (i >= m * m) chain.push_back({i, i - m * m, 1});
+    }
+    for (int i = 0; i < 400; ++i) {
+        triangle.push_back({i, i, 20});
+        for (int k = 1; k < 10; ++k)
+            if (const int j = (i * 37 + k * k * 101) % 400; j < i) triangle.push_back({i, j, 1});
+    }
+    const struct { Problem problem; bool as_one; } cases[] = {{from_entries(11, n, chain), true}, {from_entries(11, 400, triangle), false}};
+    for (const auto& [p, as_one] : cases) {
+        SCOPED_TRACE(p.n);
+        Factored f = factored(p);
+        ASSERT_FALSE(f.analysis->foreign.empty());
+        const auto whole = analysis_for_inverse(*f.analysis, test::view(p));
+        ASSERT_EQ(whole != nullptr, as_one);
+        if (whole) EXPECT_LT(100 * whole->operations, 2. * p.n * double(f.analysis->lower_values() + f.analysis->upper_values()));
+        Factored other = factored(p);
+        other.factor->matrix ^= 1;                              // as if the values had changed: solves
+        const std::vector<double> z = inverse(p, f), solved = inverse(p, other);
+        for (std::size_t k = 0; k < z.size(); ++k) ASSERT_NEAR(z[k], solved[k], 1e-14) << "entry " << k;
+    }
+}

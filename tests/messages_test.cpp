@@ -155,18 +155,30 @@ TEST(Messages, TheSummaryTellsWhatWasDone)
         EXPECT_NE(summary.find(line), std::string::npos) << line << summary;
     for (const char* step : {"fulladj", "reorder", "symbfct", "parlist", "A to LU", "numfct ", "solve  ", "malloc ", "total  "})
         EXPECT_NE(summary.find("      Time " + std::string(step) + ": "), std::string::npos) << step;
-    double total = 0, sum = 0, seconds;
-    std::istringstream lines(summary);
+    EXPECT_EQ(listen([&] { return s.call(0, p); }).output,
+              "\n\nSummary VEXTRAL 7.2: ( clean )\n=======================\n\n L&U for matrix number 1 deleted\n\n");
+}
+
+/// Steps do more than their timers count, and the call does more than its steps: here it releases what the first one left.
+TEST(Messages, TheSummaryAccountsForAllTime)
+{
+    Solver s(-2);
+    Problem p = random_grid(-2, 40, 40, 10, 5);
+    std::vector<double> b(p.n, 1), x;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    s.msglvl = 1;
+    std::istringstream lines(listen([&] { return s.call(13, p, b, x); }).output);
+    double total = 0, sum = 0, between = -1, rest = -1, seconds;
     for (std::string line; std::getline(lines, line);)
         if (std::sscanf(line.c_str(), "      Time %*7c: %lf s", &seconds) == 1) {
             EXPECT_GE(seconds, 0) << line;
             (line.find("total") == std::string::npos ? sum : total) += seconds;
+            std::sscanf(line.c_str(), "      Time malloc : %lf s", &between);
+            std::sscanf(line.c_str(), "      Time total  : %*f s total - sum: %lf s", &rest);
         }
-    EXPECT_GT(sum, 0);
-    EXPECT_LE(sum, total + 1e-5);
-
-    EXPECT_EQ(listen([&] { return s.call(0, p); }).output,
-              "\n\nSummary VEXTRAL 7.2: ( clean )\n=======================\n\n L&U for matrix number 1 deleted\n\n");
+    EXPECT_GT(between, 0);
+    EXPECT_GT(rest, 0);
+    EXPECT_NEAR(total - sum, rest, 1e-5);
 }
 
 TEST(Messages, PrintersServeOtherPrograms)

@@ -121,6 +121,7 @@ void Call::release_factor()
 
 void Call::analyse()
 {
+    const ScopeTimer timer(times_.steps);
     const Plan plan = plan_of(r_);
     if (plan.type == MatrixType::real_symmetric && plan.matching != Plan::Matching::none && plan.schur > 0)
         dump_leading_block(r_, plan.schur);
@@ -137,6 +138,7 @@ void Call::analyse()
 
 void Call::factorize()
 {
+    const ScopeTimer timer(times_.steps);
     const Analysis& analysis = *handle_->analysis;
     Slot& slot = *slot_;
     factor_ = nullptr;
@@ -166,8 +168,8 @@ void Call::factorize()
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot,
                       "the matrix is singular: rounding errors are all that is left of a pivot");
     }
-    if (Summary& summary = slot.factor->summary; r_.type == -2 && !slot.factor->options.pairs && summary.perturbed == 0)
-        summary.perturbed = count_lost_pivots(r_.matrix(), analysis, *slot.factor);
+    if (int& replaced = slot.factor->summary.perturbed; r_.type == -2 && replaced == 0)
+        replaced = has_doubtful_signs(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
     slot.seconds = times_.factorization = wall_seconds() - prepared;
     slot.steps = 4;
     return_size();
@@ -176,6 +178,7 @@ void Call::factorize()
 
 void Call::solve()
 {
+    const ScopeTimer timer(times_.steps);
     const double start = wall_seconds();
     if (r_.phase == 33 && !has_matrix_for_solve(r_, *handle_->analysis)) r_.a = nullptr;
     const RefineResult result =
@@ -194,16 +197,19 @@ void Call::solve()
 /// A factor that proves too old is replaced once.
 void Call::iterate(const IterationMode& mode, bool old_factor)
 {
-    const double start = wall_seconds();
-    KrylovResult result = solve_by_iteration(r_, mode, *handle_->analysis, *factor_, *slot_, old_factor);
+    times_.iteration = 0;
+    const auto solve = [&](bool old) {
+        const ScopeTimer timer(times_.steps), own(times_.iteration);
+        return solve_by_iteration(r_, mode, *handle_->analysis, *factor_, *slot_, old);
+    };
+    KrylovResult result = solve(old_factor);
     if (result.status != 0 && old_factor && !mode.patient && r_.phase != 33) {
         const std::lock_guard lock(handle_->mutex);
         factorize();
         factor_ = slot_->factor;
         return_numbers();
-        result = solve_by_iteration(r_, mode, *handle_->analysis, *factor_, *slot_, false);
+        result = solve(false);
     }
-    times_.iteration = wall_seconds() - start;
     out_.iteration = result.report();
     out_.refinement_steps = 0;
     out_.residual = 0;

@@ -63,7 +63,7 @@ void print_times(const Request& request, const Analysis& analysis, const Times& 
         line("      cgs    : %f s cgx iterations %d", times.iteration, request.iparm(Parameter::iteration));
         sum += times.iteration;
     }
-    const double between = std::max(times.total - sum, 0.0);        // mostly memory that steps take and release
+    const double between = std::max(times.total - times.steps, 0.0);        // checks, and memory of earlier calls that is released
     line("      Time malloc : %f s", between);
     line("      Time total  : %f s total - sum: %f s\n", times.total, std::max(times.total - sum - between, 0.0));
 }

@@ -7,7 +7,8 @@ namespace vx {
 
 /// What the steps of one call took, in seconds; negative: the step did not run. The analysis knows its own times.
 struct Times {
-    double preparation = -1, factorization = -1, solve = -1, iteration = -1, total = 0;      // preparation: of the values for the factor
+    double preparation = -1, factorization = -1, solve = -1, iteration = -1;        // preparation: of the values for the factor
+    double steps = 0, total = 0;        // the whole analysis, factorization and solve; the call
 };
 
 /// Prints what a call did, how long it took and what the handle holds.

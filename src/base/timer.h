@@ -23,4 +23,17 @@ private:
     double last_ = wall_seconds();
 };
 
+/// Adds the seconds of its scope to a sum, also when that is left by an exception.
+class ScopeTimer {
+public:
+    explicit ScopeTimer(double& sum) : sum_(sum) {}
+    ~ScopeTimer() { sum_ += wall_seconds() - start_; }
+    ScopeTimer(const ScopeTimer&) = delete;
+    ScopeTimer& operator=(const ScopeTimer&) = delete;
+
+private:
+    double& sum_;
+    double start_ = wall_seconds();
+};
+
 } // namespace vx

@@ -162,6 +162,17 @@ template <class F, class T> PivotChoice diagonal_pivot(Block<T> a, int k, TinyPi
     return {from, false};
 }
 
+/// A pivot that stands alone, as factorize_ldl() would treat it. Returns whether it was replaced.
+template <class F> INLINE bool finish_single_pivot(PivotRule rule, typename F::Value& pivot, TinyPivot<typename F::Real> tiny)
+{
+    int replaced = 0;
+    const BlockOf<F> block(&pivot, 1, 1, 1);
+    if (rule == PivotRule::bunch_kaufman) bunch_kaufman_pivot<F>(block, 0, tiny, replaced);
+    else diagonal_pivot<F>(block, 0, tiny, replaced);
+    pivot = F::diagonal(pivot);
+    return replaced;
+}
+
 /// Factorizes a square block and records the interchanges. Returns how many pivots were replaced; it cannot fail, but what is not
 /// a number stays.
 template <class F> int factorize_ldl(PivotRule rule, BlockOf<F> a, int* pivot, TinyPivot<typename F::Real> tiny)

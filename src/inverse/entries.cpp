@@ -92,17 +92,14 @@ Missing missing_entries(const Analysis& a, const Factor& factor, const Rows& row
     return missing;
 }
 
-/// All entries, from a factor of the whole matrix. Where the diagonal blocks have one each, it is made anew when that takes less time than a
-/// solve for every column. values: those of the matrix; when they have changed since the factorization nothing is returned.
+/// All entries, from a factor of the whole matrix where the diagonal blocks have one each. When the values have changed since the
+/// factorization, or solves take less, nothing is returned.
 Missing entries_of_whole(const Analysis& a, const Factor& factor, const Rows& rows, int threads, const double* values)
 try {
-    constexpr double solve_cost = 5;                    // of a product there, in operations of large products here
     const Matrix matrix{factor.type, rows, values};
     if (fingerprint(matrix) != factor.matrix) return {};
-    Plan plan = a.plan;
-    plan.separates_blocks = false;
-    const std::shared_ptr<const Analysis> whole = analyse(matrix, plan, {a.matched_row, {}, a.scaling}, nullptr);
-    if (whole->operations > solve_cost * a.n * double(a.lower_values() + a.upper_values())) return {};
+    const std::shared_ptr<const Analysis> whole = analysis_for_inverse(a, matrix);
+    if (!whole) return {};
 
     auto inverse = std::make_shared<Factor>();
     factorize({.analysis = *whole, .matrix = matrix, .options = factor.options, .scaling = factor.scaling, .threads = threads}, *inverse);
@@ -285,6 +282,16 @@ InversionTimes replace_entries(const Analysis& analysis, std::shared_ptr<Factor>
 }
 
 } // namespace
+
+std::shared_ptr<const Analysis> analysis_for_inverse(const Analysis& a, const Matrix& matrix)
+{
+    constexpr double solve_cost = 5;                    // of a product there, in operations of large products here
+    Plan plan = a.plan;
+    plan.separates_blocks = false;
+    std::shared_ptr<const Analysis> whole = analyse(matrix, plan, {a.matched_row, {}, a.scaling}, nullptr);
+    if (whole->operations > solve_cost * a.n * double(a.lower_values() + a.upper_values())) whole = nullptr;
+    return whole;
+}
 
 InversionTimes inverse_entries(const Analysis& analysis, std::shared_ptr<Factor>& factor, const Rows& rows, Keep keep,
                                int threads, double* values)

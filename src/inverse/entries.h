@@ -9,6 +9,10 @@ namespace vx {
 /// What becomes of a factor whose memory the inverse needs.
 enum class Keep { nothing, copy, file };
 
+/// For matrices whose diagonal blocks have factors of their own: the analysis of the whole as one block. Its factor gives all entries of the
+/// inverse that have a place in the matrix at once. Null where that would take longer than a solve for every column.
+std::shared_ptr<const Analysis> analysis_for_inverse(const Analysis& analysis, const Matrix& matrix);
+
 /// Replaces the values of the caller's matrix, complex ones as pairs, by the entries of its inverse at the same places; nothing
 /// happens for types without has_inverse(). factor points to the inverse afterwards when nothing is kept, else to what it was.
 /// With Keep::file, or when memory does not suffice for a copy, files in the working directory hold the factor meanwhile, and
