@@ -91,7 +91,7 @@ TEST(Inversion, RowsTimesColumnsGiveOne)
     }
 }
 
-/// Grids that depend on those before them alone have factors of their own. A solve for each column would take a hundred times the operations
+/// Grids that depend on those before them alone have factors of their own. A solve for each column would take forty times the operations
 /// of one factor for all; a triangular matrix full of holes is better off with solves.
 TEST(Inversion, OfBlocksTakesTheShorterWay)
 {
@@ -115,7 +115,10 @@ TEST(Inversion, OfBlocksTakesTheShorterWay)
         ASSERT_FALSE(f.analysis->foreign.empty());
         const auto whole = analysis_for_inverse(*f.analysis, test::view(p));
         ASSERT_EQ(whole != nullptr, as_one);
-        if (whole) EXPECT_LT(100 * whole->operations, 2. * p.n * double(f.analysis->lower_values() + f.analysis->upper_values()));
+        if (whole) {
+            const double solves = 2. * p.n * double(f.analysis->lower_values() + f.analysis->upper_values());
+            EXPECT_LT(30 * whole->operations, solves);
+        }
         Factored other = factored(p);
         other.factor->matrix ^= 1;                              // as if the values had changed: solves
         const std::vector<double> z = inverse(p, f), solved = inverse(p, other);

@@ -112,6 +112,43 @@ TEST(Pivots, DrownedInRoundingErrorsCountAsReplaced)
         }
 }
 
+/// Each pivot is what is left of a much larger term, so rounding errors grow from one to the next until they decide about signs. No single
+/// step looks bad.
+TEST(Pivots, WhoseSignsMayBeWrongAreNotTrusted)
+{
+    const struct { int n; double size; bool lost; } cases[] = {{2, 1e-3, false}, {3, 1e-2, false}, {2, 1e-8, true}, {3, 1e-5, true}, {6, 1e-2, true}};
+    for (const auto& c : cases)
+        for (const int pairs : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << c.n << " equations, pivots of " << c.size << ", 2x2 ones " << pairs);
+            int wrong = 0;
+            for (unsigned seed = 1; seed <= 40; ++seed) {
+                const std::vector<double> random = random_vector(2 * c.n, seed);
+                std::vector<Entry> entries;
+                long double term = 0;                               // which the next diagonal entry nearly cancels
+                int negative = 0;
+                for (int i = 0; i < c.n; ++i) {
+                    const double diagonal = double(term + std::copysign(c.size * (1 + std::abs(random[i])), random[i])), joint = 1 + random[c.n + i] / 4;
+                    const long double pivot = diagonal - term;
+                    negative += pivot < 0;
+                    term = (long double)joint * joint / pivot;
+                    entries.push_back({i, i, diagonal});
+                    if (i + 1 < c.n) entries.push_back({i, i + 1, joint});
+                }
+                Problem p = from_entries(-2, c.n, entries);
+                Solver solver(-2);
+                solver.iparm(5) = solver.iparm(30) = 1;
+                solver.iparm(10) = 12;
+                solver.iparm(21) = pairs;
+                for (int i = 1; i <= c.n; ++i) solver.perm.push_back(i);
+                ASSERT_EQ(solver.call(12, p), 0);
+                wrong += solver.iparm(23) != negative;
+                EXPECT_TRUE(solver.iparm(14) > 0 || solver.iparm(23) == negative) << "seed " << seed;
+                if (!c.lost) { EXPECT_EQ(solver.iparm(14), 0) << "seed " << seed; }
+            }
+            EXPECT_EQ(wrong > 0, c.lost);
+        }
+}
+
 TEST(Pivots, OfFailedFactorizationsAreNotCounted)
 {
     Problem p = from_entries(-2, 3, {{0, 0, 2}, {0, 1, 1}, {1, 1, 0}, {1, 2, 0}, {2, 2, 0}});
