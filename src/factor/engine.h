@@ -292,7 +292,8 @@ private:
 
     bool is_tall(int s) const { return a_.height(s) >= 2 * rows_in_cache(a_.width(s)); }
 
-    /// So many rows of a supernode stay in the cache of one core while its sources are subtracted.
+    /// So many rows of a supernode stay in the cache of one core while its sources are subtracted. 64 KB to 1 MB take the same time in
+    /// bench/solve, within a tenth.
     static int rows_in_cache(int width)
     {
         constexpr int step = 48;                // whole tiles

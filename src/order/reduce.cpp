@@ -34,7 +34,7 @@ public:
     Pattern rest(std::vector<int>& vertices);
 
 private:
-    static constexpr int long_list = 50;        // not searched
+    static constexpr int long_list = 50;        // not searched: without a limit bench/solve takes 40 times as long where one row is dense
 
     std::span<int> list(int v) { return {neighbours_.data() + start_[v], std::size_t(length_[v])}; }
 
