@@ -8,8 +8,6 @@
 #include <new>
 #include <thread>
 
-#include "base/worth.h"
-
 namespace vx {
 
 namespace {

@@ -31,6 +31,10 @@ struct Team {
 /// All that are wanted, or 1 where OpenMP would end the process: when the system refuses some, or there is no memory for a region.
 Team granted_team(int wanted);
 
+/// Of these threads, as many as so many milliseconds of work are worth. Those that ran before are awake at once. Others have to be started:
+/// that takes a tenth of a millisecond each on free cores, and several where other programs keep them busy.
+int worthwhile_threads(int threads, double milliseconds);
+
 /// After a fork() the new process waits forever for the threads that OpenMP kept and that did not come along, so its first thread, for
 /// which this is true, gets no others. Threads that it starts itself do.
 bool has_lost_threads();

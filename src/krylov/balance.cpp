@@ -26,15 +26,10 @@ std::vector<double> factors(const std::vector<double>& logarithms)
 }
 
 /// Whether the graph looks like a large grid in space: no vertex stands out, and the levels by distance are wide. Exact factors of such
-/// matrices are huge.
-bool is_spatial(const Pattern& graph, int levels)
+/// matrices are huge. least, most: neighbours.
+bool is_spatial(const Pattern& graph, int least, int most, int levels)
 {
     const double average = double(graph.entries()) / std::max(graph.n, 1);
-    int least = graph.n, most = 0;
-    for (int v = 0; v < graph.n; ++v) {
-        least = std::min(least, graph.start[v + 1] - graph.start[v]);
-        most = std::max(most, graph.start[v + 1] - graph.start[v]);
-    }
     return least > average / 3 && most < 3 * average && graph.n > 2 * std::sqrt(double(graph.n)) * levels;
 }
 
@@ -46,14 +41,17 @@ std::vector<int> find_order(const Pattern& graph, double& growth)
     std::vector<int> near(graph.n), open(graph.n, 1), level_start(graph.n + 1);
     int root = 0;
     const int levels = graph.n > 0 ? find_far_root({graph, open.data()}, root, level_start.data(), near.data()) : 0;
+    int least = graph.n, most = 0;
+    for (int v = 0; v < graph.n; ++v) {
+        least = std::min(least, graph.start[v + 1] - graph.start[v]);
+        most = std::max(most, graph.start[v + 1] - graph.start[v]);
+    }
     growth = std::numeric_limits<double>::infinity();
-    if (!is_spatial(graph, levels)) {
+    if (!is_spatial(graph, least, most, levels)) {
         const double entries = graph.entries() + graph.n;
-        int longest = 0;
-        for (int v = 0; v < graph.n; ++v) longest = std::max(longest, graph.start[v + 1] - graph.start[v]);
         Evaluation exact = evaluate(graph, order(graph, {}, {.method = Plan::Method::amd}).perm, 1);
         growth = 2 * std::accumulate(exact.shape.count.begin(), exact.shape.count.end(), 0.0) / entries;
-        if (growth < much_fill || longest > long_row * entries / std::max(graph.n, 1)) return std::move(exact.perm);
+        if (growth < much_fill || most > long_row * entries / std::max(graph.n, 1)) return std::move(exact.perm);
     }
     reverse_cuthill_mckee(graph, near.data(), open.data(), level_start.data());
     return near;

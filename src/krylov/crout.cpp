@@ -197,9 +197,9 @@ BalancedCrout::BalancedCrout(precon& M, const smat& A) : work_(A.n)
     const Entries<double> entries = vx::entries<double>(A);
     balance_ = Balance(entries, Balance::Order::fill_reducing);
     log::status(balance_.moves_rows() ? "USING MPS scaling." : "Permutation is the identical permutation!");
-    if (M.iparam[mode_completes] != 0 && balance_.growth() <= 2 * (M.rparam[1] > 0 ? M.rparam[1] : 10)) {
+    if (M.iparam[mode_completes] != 0 && is_small_factor(balance_.growth(), M.rparam[1])) {
         exact_ = std::make_unique<ExactFactor<double>>(entries, std::max(M.iparam[mode_threads], 1));
-        M.iparam[7] = int(std::min<std::int64_t>(exact_->entries(), std::numeric_limits<int>::max()));
+        M.iparam[7] = clamped(exact_->entries());
         if (exact_->error() == 0) return;
         exact_.reset();
     }
@@ -211,7 +211,7 @@ BalancedCrout::BalancedCrout(precon& M, const smat& A) : work_(A.n)
         .least_pivot = M.rparam[2],
     });
     if (M.rparam[0] > std::numeric_limits<float>::epsilon()) factor_.round_to_single();
-    M.iparam[7] = int(std::min<std::size_t>(factor_.entries(), std::numeric_limits<int>::max()));
+    M.iparam[7] = clamped(std::int64_t(factor_.entries()));
     report(factor_, A.nnz, wall_seconds() - start);
 }
 

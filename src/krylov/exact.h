@@ -7,6 +7,14 @@
 
 namespace vx {
 
+/// Whether an exact factor needs no more memory than an incomplete one may take. growth: its entries for each one of the matrix; fill: what
+/// the incomplete one is allowed, 0 for no limit. While that is made, it needs more than twice the memory for as many entries.
+inline bool is_small_factor(double growth, double fill)
+{
+    constexpr double usual_fill = 10;
+    return growth <= 2 * (fill > 0 ? fill : usual_fill);
+}
+
 /// A factor of the direct solver, which is called like by anybody else.
 template <class T> class ExactFactor {
 public:

@@ -98,8 +98,6 @@ template <class T> int rows_from(const Multilevel<T>& factor, int k)
     return factor.exact() ? factor.exact()->size() : 0;
 }
 
-int clamped(std::int64_t count) { return int(std::min<std::int64_t>(count, std::numeric_limits<int>::max())); }
-
 } // namespace
 
 template <class T> void MultilevelLdl::build(precon& M, const Entries<T>& A)

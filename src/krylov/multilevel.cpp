@@ -46,7 +46,6 @@ LdlRules complete(LdlRules rules)
 template <class T>
 Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, const LevelRows& first) : threads_(rules.threads)
 {
-    constexpr double usual_fill = 10;
     const T* const target_of_all = reinterpret_cast<const T*>(rules.pivots.target);
     std::vector<T> target(target_of_all, target_of_all + (target_of_all ? A.rows.n : 0));
     Sparse<T> rest;
@@ -54,10 +53,9 @@ Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, con
     while (left.rows.n > rules.smallest && int(levels_.size()) < rules.levels) {
         const bool known = levels_.empty() && !first.order.empty();
         const LevelRows rows = known ? first : find_order(left, rules.order, rules.threads);
-        const double growth = growth_of(left, rows), fill = rules.pivots.fill > 0 ? rules.pivots.fill : usual_fill;
+        const double growth = growth_of(left, rows);
         const bool sparse = rules.completes && growth <= 2;
-        // While it is made, an incomplete factor needs more than twice the memory that an exact one has for as many entries.
-        if (rules.completes && !sparse && growth <= 2 * fill && finish(left, false)) {
+        if (rules.completes && !sparse && is_small_factor(growth, rules.pivots.fill) && finish(left, false)) {
             completed = true;
             return;
         }

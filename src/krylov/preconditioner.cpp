@@ -1,7 +1,8 @@
 #include "krylov/preconditioner.h"
 
 #include <algorithm>
-#include <cmath>
+
+#include "base/vector.h"
 
 namespace vx {
 
@@ -41,7 +42,7 @@ Prepared::Prepared(const smat& A, unsigned wants) : record_(A)
     require(A.m == A.n, "The matrix is not square.");
     const std::size_t numbers = std::size_t(rows_of(A).entries()) * (A.is_complex ? 2 : 1);
     require(A.a || numbers == 0, "The matrix has no values.");
-    require(std::all_of(A.a, A.a + numbers, [](double value) { return std::isfinite(value); }), "The matrix holds NaN or infinity.");
+    require(is_finite(std::int64_t(numbers), A.a), "The matrix holds NaN or infinity.");
     if (A.is_complex) convert(wants, complex_);
     else convert(wants, real_);
 }

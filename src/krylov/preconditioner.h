@@ -1,7 +1,10 @@
 #pragma once
 
+#include <algorithm>
+#include <cstdint>
 #include <exception>
 #include <initializer_list>
+#include <limits>
 #include <memory>
 #include <span>
 #include <utility>
@@ -44,6 +47,9 @@ enum ModeParameter {
     mode_patient,           // not 0: rows wait for no reason but a tiny pivot
     mode_completes,         // not 0: factors that are small enough are exact
 };
+
+/// A count for M.iparam.
+inline int clamped(std::int64_t count) { return int(std::min<std::int64_t>(count, std::numeric_limits<int>::max())); }
 
 /// A matrix as a class wants it: the caller's, or a converted copy that lives as long as this.
 class Prepared {
