@@ -147,7 +147,9 @@ Team granted_team(int wanted)
 int worthwhile_threads(int threads, double milliseconds)
 {
     constexpr double worth_a_start = 1;         // milliseconds, see bench/solve without -r
-    return std::min(threads, std::max(kept_threads, int(std::min(milliseconds / worth_a_start, 1e6))));
+    thread_local double seen = 0;               // so that many small calls are worth as much as a large one
+    if (threads > kept_threads) seen += milliseconds;
+    return std::min(threads, std::max(kept_threads, int(std::min(seen / worth_a_start, 1e6))));
 }
 
 } // namespace vx

@@ -31,7 +31,7 @@ struct Team {
 /// All that are wanted, or 1 where OpenMP would end the process: when the system refuses some, or there is no memory for a region.
 Team granted_team(int wanted);
 
-/// Of these threads, as many as so many milliseconds of work are worth. Those that ran before are awake at once. Others have to be started:
+/// Of these threads, as many as so many milliseconds of work are worth, with what earlier calls would have had for more. Those that ran before are awake at once. Others have to be started:
 /// that takes a tenth of a millisecond each on free cores, and several where other programs keep them busy.
 int worthwhile_threads(int threads, double milliseconds);
 
