@@ -61,12 +61,14 @@ public:
     /// Only these supernodes. In factors with files they have been assembled before, and have taken in what earlier parts do to them.
     void run(Range part, int threads)
     {
-        // With 2e7 bayer10, bcsstk13 and qship12l take 1.6 to 2 times as long on free cores, with 2e6 none takes less (bench/solve -r 80).
-        // Where other programs keep a core busy, a large team waits many times longer for its last thread.
-        constexpr double a_millisecond = 4e7, worth_a_thread = 5e6;
+        // Tuned on free cores with bench/solve -r 80. With 2e7 a thread, bayer10, bcsstk13 and qship12l take 1.6 to 2 times as long, with 2e6
+        // none takes less; smaller teams gain nothing on aug3dc. Where other programs keep a core busy, a large one waits many times longer
+        // for its last thread.
+        constexpr double a_millisecond = 4e7, worth_a_team = 2e7, worth_a_thread = 5e6;
         part_ = part;
         const double effort = this->effort(part);
-        threads = worthwhile_threads(int(std::clamp(effort / worth_a_thread, 1.0, double(threads))), effort / a_millisecond);
+        threads = effort < worth_a_team ? 1 : int(std::min(effort / worth_a_thread, double(threads)));
+        threads = worthwhile_threads(threads, effort / a_millisecond);
         if (threads > 1) {
             const Tree tree = this->tree();
             if (has_branches(tree)) return run_team(threads, tree);
