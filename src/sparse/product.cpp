@@ -15,7 +15,7 @@ namespace vx {
 namespace {
 
 constexpr int part_count = 16;
-constexpr std::int64_t worth_threads = 500000;      // products, below which threads cost more than they save; such matrices are one part
+constexpr std::int64_t worth_threads = 500000;      // products; with 1500000 boyd1's solves take 1.7 times as long, 200000 gains nothing
 constexpr double in_a_millisecond = 1e6;
 constexpr int chunk = 512;          // rows that are merged at a time
 constexpr int group = 4;            // columns that share one sweep over the matrix

@@ -11,7 +11,7 @@ namespace vx {
 namespace {
 
 // bench/solve -c 1 and -c 32 show what they are worth.
-constexpr std::int64_t small = 50000;       // values of a factor that one thread solves with
+constexpr std::int64_t small = 50000;       // values of a factor that one thread solves with; 20000 and 120000 do as well
 constexpr int subtree_share = 24;           // a group has at most this part of all values
 constexpr int path_share = 512;             // a path is closed when it has this part of them
 
