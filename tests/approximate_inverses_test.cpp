@@ -29,8 +29,8 @@ TEST(ApproximateInverses, WholePatternsMakeTheInverse)
     enum { dense, restricted, lsqr, normal, iterative, direct };
     enum { power, symbolic };
     const struct { const char* name; unsigned pattern, solution; double diagonal, most; } cases[] = {
-        {"dense", power, dense, 3, 1e-8},      {"restricted LSQR", power, restricted, 5, 1e-8},
-        {"LSQR", power, lsqr, 5, 1e-5},        {"GMRES", power, iterative, 3, 1e-3},
+        {"dense", power, dense, 3, 1e-8},      {"restricted LSQR", power, restricted, 3, 1e-8},
+        {"LSQR", power, lsqr, 3, 1e-8},        {"GMRES", power, iterative, 3, 1e-3},
         {"direct", power, direct, 3, 1e-8},    {"symbolic, dense", symbolic, dense, 3, 1e-8},
         {"symbolic, direct", symbolic, direct, 3, 1e-8},
     };

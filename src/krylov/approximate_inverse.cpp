@@ -265,8 +265,14 @@ private:
         const int unknowns = int(result.columns.size());
         switch (solution_) {
         case dense: problem_.solve_densely(result.value); break;
-        case restricted: problem_.solve_by_lsqr(1e-20, std::min(unknowns + 10, 300), result.value); break;
-        case least_squares: problem_.solve_by_lsqr(unknowns > 1000 ? 5e-5 : 1e-6, unknowns + 10, result.value); break;
+        case restricted:
+        case least_squares: {
+            // A whole pattern makes an elimination of it, where errors grow: the row has to be as good as it can.
+            const bool best = solution_ == restricted || problem_.equations() <= unknowns;
+            const int steps = 4 * (unknowns + 10);          // rounding errors take about twice as many as there are unknowns
+            problem_.solve_by_lsqr(best ? 1e-20 : unknowns > 1000 ? 5e-5 : 1e-6, steps, result.value);
+            break;
+        }
         case iterative: problem_.solve_by_gmres(result.value); break;
         case direct: problem_.solve_exactly(result.value); break;
         }

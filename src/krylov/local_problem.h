@@ -24,6 +24,8 @@ public:
         if (place_[column] >= 0) f_[place_[column]] = value;
     }
 
+    int equations() const { return B_.columns; }
+
     // x is 0 where there is no answer.
 
     void solve_densely(std::span<double> x);                                        // the shortest x that is best
