@@ -120,7 +120,7 @@ typedef struct ZEMAVXTR_smat {
     unsigned sym;           /* not 0: only the upper triangle is there */
     unsigned is_complex;    /* 1: values are pairs */
     unsigned *ia, *ja;
-    double *a;              /* NULL: only the structure */
+    double *a;              /* NULL: only the structure; what reads values ends the process then */
     ZEMAVXTR_perm *map_o2f; /* padded matrices: where each entry of the original went */
 } ZEMAVXTR_smat;
 

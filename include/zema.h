@@ -79,7 +79,7 @@ typedef struct smat {
     unsigned sym;                       /* 1: a symmetric matrix, of which the upper triangle with its diagonal is stored */
     unsigned is_complex;
     unsigned *ia, *ja;
-    double *a;                          /* NULL: structure only */
+    double *a;                          /* NULL: structure only; what reads values ends the process then */
     struct linop linop;
 } smat;
 

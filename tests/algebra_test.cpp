@@ -1,6 +1,7 @@
 // Vectors and sparse matrices of the iterative solvers, through their records.
 
 #include <cmath>
+#include <functional>
 #include <limits>
 
 #include "support/records.h"
@@ -391,4 +392,40 @@ TEST(EndOfTheProcess, IsTheAnswerToBrokenConditionsAndLackingMemory)
     const double a[] = {1, 1};
     int order[2];
     EXPECT_DEATH(smat_reordering_spikercm_(&n, ia, ja, a, order), "the columns lie between 1 and n");
+}
+
+TEST(EndOfTheProcess, IsTheAnswerToStructuresWhereValuesAreRead)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const Matrix A(smat_copy_structure(grid(3, 5, false).get())), triangle(smat_copy_structure(grid(3, 5).get()));
+    const Vector x = vector(Values(9, 1)), y = vector(Values(9));
+    const Permutation p = permutation({0, 1, 2, 3, 4, 5, 6, 7, 8});
+    smat *const whole = A.get(), *const upper = triangle.get();
+    ZEMAVXTR_smat plain = {9, 9, upper->nnz, 1, 0, upper->ia, upper->ja, nullptr, nullptr};
+    const struct { const char* name; std::function<void()> call; } cases[] = {
+        {"product", [&] { smat_vecmul(y.get(), whole, x.get()); }},
+        {"operator", [&] { linop_vecmul_trans(y.get(), &upper->linop, x.get()); }},
+        {"product of matrices", [&] { smat_matmul(whole, whole); }},
+        {"squares", [&] { smat_matmul_diag_BBt(whole); }},
+        {"sum", [&] { smat_add(whole, upper); }},
+        {"diagonal", [&] { smat_get_diag(whole); }},
+        {"change of the diagonal", [&] { smat_add_diag(upper, 1); }},
+        {"norm", [&] { smat_inf_norm(upper); }},
+        {"check of the scaling", [&] { smat_is_mps_consistent(whole); }},
+        {"logarithms", [&] { smat_copy_log(whole); }},
+        {"dropping", [&] { smat_filter(whole, 0.5); }},
+        {"dense blocks", [&] { bmat_new_from_smat(whole, 3); }},
+        {"inverse blocks", [&] { smat_inv_sym_block_diag(upper); }},
+        {"matching", [&] { smat_maxmatching(whole, p.get(), x.get(), y.get(), 0); }},
+        {"symmetric matching", [&] { smat_symmatch_mps(upper, p.get(), nullptr, y.get()); }},
+        {"equilibration", [&] { smat_equilibrate(upper); }},
+        {"growth", [&] { condest_L(whole); }},
+        {"logarithms of a plain record", [&] { ZEMAVXTR_smat_copy_log_to_full(&plain); }},
+        {"equilibration of a plain record", [&] { ZEMAVXTR_smat_equilibrate_ts(&plain, y->v); }},
+    };
+    for (const auto& c : cases) EXPECT_DEATH(c.call(), "A->a != NULL") << c.name;
+
+    const Matrix none(smat_copy_structure(matrix(0, 9, Indices(10), {}, {}).get()));
+    smat_vecmul(y.get(), none.get(), x.get());
+    EXPECT_EQ(values(y), Values(9)) << "no entries, no values";
 }

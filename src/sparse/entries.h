@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/field.h"
+#include "base/owned.h"
 #include "sparse/rows.h"
 #include "zema.h"
 
@@ -47,6 +48,9 @@ template <class T> void end_row(Sparse<T>& A)
     A.start.push_back(int(A.column.size()));
 }
 
+/// Functions that read or change values end the process when a record has only the structure.
+template <class Record> void require_values(const Record& A) { DEMAND(A.a || A.ia[A.m] == A.ia[0], "A->a != NULL"); }
+
 // Records as the algorithms see them. A complex record has std::complex values.
 
 inline Rows rows_of(const smat& A)
@@ -57,12 +61,17 @@ inline Rows rows_of(const smat& A)
 /// As the direct solver sees matrices.
 inline Matrix matrix_of(const smat& A)
 {
+    require_values(A);
     const MatrixType types[] = {MatrixType::real_general, MatrixType::real_symmetric, MatrixType::complex_general,
                                 MatrixType::complex_symmetric};
     return {types[2 * (A.is_complex != 0) + (A.sym != 0)], rows_of(A), A.a};
 }
 
-template <class T> Entries<T> entries(const smat& A) { return {rows_of(A), int(A.n), A.sym != 0, reinterpret_cast<const T*>(A.a)}; }
+template <class T> Entries<T> entries(const smat& A)
+{
+    require_values(A);
+    return {rows_of(A), int(A.n), A.sym != 0, reinterpret_cast<const T*>(A.a)};
+}
 
 template <class T> std::span<T> values(vec& x) { return {reinterpret_cast<T*>(x.v), x.n}; }
 template <class T> std::span<const T> values(const vec& x) { return {reinterpret_cast<const T*>(x.v), x.n}; }

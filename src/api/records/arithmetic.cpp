@@ -50,6 +50,7 @@ template <class Factor> void scale_and_tell(smat* A, Factor&& factor)
 /// change(i, value) for each row's diagonal entry, where there is one.
 template <class Change> smat* change_diagonal(smat* A, Change&& change)
 {
+    require_values(*A);
     for (unsigned i = 0; i < A->m; ++i) {
         unsigned* const end = A->ja + A->ia[i + 1];
         unsigned* const found = std::find(A->ja + A->ia[i], end, i);
@@ -162,6 +163,7 @@ EXPORT void smat_add_r2(smat* mat, vec* u, vec* v)
 {
     REQUIRE(mat->m == u->n);
     REQUIRE(mat->n == v->n);
+    require_values(*mat);
     LOG_DEBUG("Adding u_i + v_j ...");
     for (unsigned i = 0; i < mat->m; ++i)
         for (unsigned k = mat->ia[i]; k < mat->ia[i + 1]; ++k) mat->a[k] = v->v[mat->ja[k]] + (mat->a[k] + u->v[i]);
@@ -187,12 +189,14 @@ EXPORT void smat_add_diag_vec(smat* A, vec* v, unsigned ind, double alpha)
 
 EXPORT smat* smat_scale_diag_matrix(smat* A, smat* D)
 {
+    require_values(*D);
     scale(A, [=](unsigned i, unsigned) { return D->a[i]; });
     return A;
 }
 
 EXPORT smat* smat_invert_diag(smat* A)
 {
+    require_values(*A);
     smat* const result = or_end([&] { return new_copy(*A); });
     std::for_each(result->a, result->a + std::min(A->m, A->nnz), [](double& value) { value = 1 / value; });
     return result;

@@ -128,6 +128,7 @@ vec* multiply(const bmat* A, bool transposed, const vec* x, vec* y, double alpha
     const unsigned from = transposed ? A->m : A->n, to = transposed ? A->n : A->m;
     DEMAND(from * A->bn == x->n, "(A->m * A->bn) == x->n");
     DEMAND(to * A->bn == y->n, "(A->n * A->bn) == y->n");
+    require_values(*A);
     for (unsigned i = 0; i < y->n; ++i) y->v[i] = beta == 0 ? 0 : y->v[i] * beta;
     add_product_of(*A, transposed, x->v, alpha, y->v);
     return y;
@@ -201,6 +202,7 @@ EXPORT bmat* bmat_new_from_smat(smat* A, unsigned block_size)
     DEMAND(block_size > 0 && A->m % block_size == 0, "(block_size * b_m) == A->m");
     DEMAND(A->n % block_size == 0, "(block_size * b_n) == A->n");
     REQUIRE(!A->is_complex);
+    require_values(*A);
     return or_end([&] { return new_from_points(*A, block_size); });
 }
 
@@ -252,6 +254,7 @@ EXPORT double* bmat_get_ij_block(bmat* B, unsigned I, unsigned J) { return find_
 
 EXPORT vec* bmat_get_diag_scaling(bmat* B)
 {
+    require_values(*B);
     vec* const result = or_end([&] { return new_vector(std::size_t(B->m) * B->bn, false); });
     for (unsigned I = 0; I < B->m; ++I) {
         const double* const block = find_block(*B, I, I);
@@ -269,6 +272,7 @@ EXPORT void bmat_scale(bmat* B, vec* rs, vec* cs)
     REQUIRE(B);
     REQUIRE(B->m * B->bn == rs->n);
     REQUIRE(B->n * B->bn == cs->n);
+    require_values(*B);
     for (unsigned I = 0; I < B->m; ++I)
         for (std::size_t k = B->ia[I]; k < B->ia[I + 1]; ++k)
             for (unsigned r = 0; r < B->bn; ++r)

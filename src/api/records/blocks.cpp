@@ -49,6 +49,7 @@ template <class Change> smat* new_from_diagonal_blocks(const smat* A, Change&& c
 {
     REQUIRE(A->m == A->n);
     REQUIRE(!A->is_complex);
+    require_values(*A);
     Sparse<double> result;
     result.columns = int(A->n);
     result.triangle = true;
@@ -120,6 +121,7 @@ template <class T> Sparse<T> joined(const sbmat* S)
         for (unsigned r = 0; r < S->sizes[I]; ++r) {
             for (unsigned J = 0, first = 0; J < S->nb; first += S->sizes[J++]) {
                 const smat* const block = S->blocks[I * S->nb + J];
+                if (block) require_values(*block);
                 for (unsigned k = block ? block->ia[r] : 0; block && k < block->ia[r + 1]; ++k) {
                     result.column.push_back(int(first + block->ja[k]));
                     result.value.push_back(reinterpret_cast<const T*>(block->a)[k]);

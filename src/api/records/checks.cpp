@@ -75,6 +75,7 @@ bool is_consistent(const smat& A)
 /// Whether the diagonal has moduli of 1 and no entry a larger one, as matchings promise.
 bool is_scaled(const smat& A)
 {
+    require_values(A);
     bool good = true;
     const Unchecked rows = unchecked(A);
     for (unsigned i = 0; i < A.m; ++i)

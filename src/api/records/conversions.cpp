@@ -47,6 +47,7 @@ smat* new_full(const smat& A, bool with_values, unsigned* map)
 /// A real matrix with a function of the magnitudes of those entries that are not 0.
 template <class Function> smat* new_from_magnitudes(const smat& A, Function&& function)
 {
+    require_values(A);
     return with_values(A.is_complex, [&]<class T>() {
         const T* const values = reinterpret_cast<const T*>(A.a);
         Sparse<double> result;

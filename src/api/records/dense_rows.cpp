@@ -211,6 +211,7 @@ EXPORT void dmat_copy_to_sym_from_full(dmat* S, dmat* D)
 EXPORT void smat_into_dmat(smat* A, dmat* D)
 {
     DEMAND(A->nnz >= size(D), "A->nnz >= D->m * D->n");
+    require_values(*A);
     std::copy_n(A->a, size(D), D->values);
 }
 
@@ -272,11 +273,13 @@ EXPORT void dmat_scale_left(dmat* A, vec* v)
 
 EXPORT void dmat_smat_scale_right(dmat* A, smat* S)
 {
+    require_values(*S);
     scale(A, [=](std::size_t, std::size_t j) { return S->a[j]; });
 }
 
 EXPORT void dmat_smat_scale_left(dmat* A, smat* S)
 {
+    require_values(*S);
     scale(A, [=](std::size_t i, std::size_t) { return S->a[i]; });
 }
 

@@ -17,6 +17,7 @@ namespace {
 /// drop(entries) tells how many entries are left; then the room for the others is given back.
 template <class Drop> void drop_and_trim(smat* A, Drop&& drop)
 {
+    require_values(*A);
     or_end([&] {
         const int kept = with_values(A->is_complex, [&]<class T>() { return drop(editable<T>(*A)); });
         resize(A, unsigned(kept));
@@ -26,6 +27,7 @@ template <class Drop> void drop_and_trim(smat* A, Drop&& drop)
 /// Values that depend on the place alone, in the first rows.
 template <class Value> smat* set_values(smat* A, unsigned rows, Value&& value)
 {
+    require_values(*A);
     with_values(A->is_complex, [&]<class T>() {
         for (unsigned i = 0; i < std::min(rows, A->m); ++i)
             for (unsigned k = A->ia[i]; k < A->ia[i + 1]; ++k) reinterpret_cast<T*>(A->a)[k] = value(A->ja[k] == i);

@@ -107,6 +107,7 @@ extern "C" {
 EXPORT void smat_sym_dual(smat* A, vec* d)
 {
     REQUIRE(A->m == A->n);
+    require_values(*A);
     or_end([&] { std::ranges::copy(duals_of(weights_from(rows_of(*A), int(A->n), A->a)).log, d->v); });
 }
 

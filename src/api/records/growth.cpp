@@ -52,6 +52,7 @@ void count(const ListedColumns<double>& column, int* counts, int k, int change)
 template <class Step> double largest_growth_times_norm(const smat* A, Step&& step)
 {
     REQUIRE(A->m == A->n);
+    require_values(*A);
     return or_end([&] {
         double largest = 0, norm = 0;
         std::vector<double> z(A->m);
@@ -133,6 +134,7 @@ EXPORT double condest_L(smat* A)
 
 EXPORT double condest_L_k(smat* A, vec* estimates, vec* z, unsigned k)
 {
+    require_values(*A);
     return estimates->v[k] = grow_by_row(*A, {z->v, z->n}, k);
 }
 

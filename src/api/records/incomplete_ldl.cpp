@@ -113,6 +113,7 @@ EXPORT void smat_fw_bw_solve_llt(smat* G, vec* y, vec* x)
 {
     guarded(0, [&] {
         require(G && y && x && G->m == x->n && y->n == x->n, "The vectors have another length than the factor.");
+        require(G->a, "The factor has no values.");
         std::vector<double> z(x->v, x->v + x->n);
         for (unsigned i = 0; i < G->m; ++i) {
             require(G->ia[i] < G->ia[i + 1] && G->ja[G->ia[i]] == i, "Each row must begin with its diagonal entry.");

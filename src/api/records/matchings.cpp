@@ -155,6 +155,7 @@ EXPORT void smat_unsym_reordering_mps_ps(smat* A, perm* p, vec* u, vec* v, unsig
 EXPORT void smat_maxmatching(smat* G, perm* matching, vec* u, vec* v, unsigned warm)
 {
     DEMAND(!G->sym, "! G->sym");
+    require_values(*G);
     or_end([&] {
         const Matching found = match(weights_from(rows_of(*G), int(G->n), G->a), warm ? v : nullptr);
         write(found, matching, u, v);
@@ -177,6 +178,7 @@ EXPORT int smat_symmatch_msd(smat* G, perm* matching, bitvec* pairs, vec* u, vec
 {
     REQUIRE(G->m == G->n);
     DEMAND(!G->sym, "! G->sym");
+    require_values(*G);
     or_end([&] {
         const std::vector<double> logs = match_symmetric(weights_from(rows_of(*G), int(G->n), G->a), matching, pairs);
         for (vec* const duals : {u, v}) std::ranges::transform(logs, duals->v, std::negate());
@@ -199,6 +201,7 @@ EXPORT int smat_symmatch_mps(smat* A, perm* matching, bitvec* pairs, vec* scale)
 
 EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_copy_log_to_full(const ZEMAVXTR_smat* A)
 {
+    require_values(*A);
     ZEMAVXTR_smat* logs = ZEMAVXTR_smat_copy_full_structure(A, 1, nullptr);
     if (!logs) return nullptr;
     unsigned kept = 0;
@@ -218,6 +221,7 @@ EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_copy_log_to_full(const ZEMAVXTR_smat* A)
 
 EXPORT void ZEMAVXTR_smat_maxmatching(const ZEMAVXTR_smat* L, ZEMAVXTR_perm* perm, double* u, double* v, int warm)
 {
+    require_values(*L);
     try {
         Matching found = find_matching(weights_from(rows_of(*L), int(L->n), L->a),
                                        warm ? std::vector(v, v + L->n) : std::vector<double>(L->n));

@@ -112,6 +112,7 @@ struct Placement { int singles = 0, couples = 0, apart = 0; };
 template <class Matrix> Placement place_beside_partners(const Matrix* A, perm* order, const permcycle* cycles, double weak)
 {
     DEMAND(A->sym, "A->sym");
+    require_values(*A);
     const auto pivot = [&](int i) { return first_modulus(A, i); };
     const std::vector<int> equation = inverse(order);
     std::vector<int> partner(A->m), result;
@@ -282,6 +283,7 @@ EXPORT int smat_symmetrize_scaling_frr(smat* A, perm* p, vec* scale, Match match
 EXPORT void put_zero_1x1s_to_end(smat* A, perm* p, bitvec* one_by_one)
 {
     DEMAND(A->sym, "A->sym");
+    require_values(*A);
     or_end([&] {
         std::vector<int> equation = inverse(p);
         const auto moved = std::stable_partition(equation.begin(), equation.end(), [&](int i) {

@@ -150,6 +150,7 @@ EXPORT void smat_reordering_metis51_ddist(const ZEMAVXTR_smat* A, ZEMAVXTR_perm*
 EXPORT unsigned ZEMAVXTR_smat_guess_constraint_size(const ZEMAVXTR_smat* A)
 {
     constexpr double negligible = 1e-8;
+    vx::require_values(*A);
     for (unsigned i = 0; i + 1 < A->m; ++i) {
         unsigned k = A->ia[i];
         while (k < A->ia[i + 1] && A->ja[k] < i) ++k;
@@ -160,6 +161,7 @@ EXPORT unsigned ZEMAVXTR_smat_guess_constraint_size(const ZEMAVXTR_smat* A)
 
 EXPORT void ZEMAVXTR_smat_equilibrate_ts(const ZEMAVXTR_smat* A, double* s)
 {
+    vx::require_values(*A);
     std::fill_n(s, A->m, 0.0);                                          // first the largest scaled entry above the diagonal
     for (unsigned i = 0; i < A->m; ++i) {
         const unsigned first = A->ia[i], end = A->ia[i + 1];

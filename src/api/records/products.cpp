@@ -56,6 +56,7 @@ smat* product(const smat* A, const smat* B)
 /// A new vector with the sum of the squares of each row's values in the columns from first_column on, for the first rows.
 vec* row_squares(const smat* B, unsigned rows, unsigned first_column, bool is_complex)
 {
+    require_values(*B);
     vec* const d = result_or_new(nullptr, B->m, is_complex);
     with_values(is_complex, [&]<class T>() {
         for (unsigned i = 0; i < std::min(rows, B->m); ++i)

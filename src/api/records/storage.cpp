@@ -118,6 +118,7 @@ EXPORT smat* smat_copy_structure(smat* A)
 
 EXPORT smat* smat_complex_to_real(smat* A)
 {
+    require_values(*A);
     smat* const result = or_end([&] { return new_matrix(A->m, A->n, A->nnz, A->sym, false, 1); });
     std::copy_n(A->ia, std::size_t(A->m) + 1, result->ia);
     std::copy_n(A->ja, A->nnz, result->ja);
