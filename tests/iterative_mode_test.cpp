@@ -117,20 +117,32 @@ TEST(IterativeMode, SolutionsInBNeedNoX)
     EXPECT_LT(residual(p, b, before), 1e-6);
 }
 
-TEST(IterativeMode, RightHandSidesOfAnySize)
+TEST(IterativeMode, SystemsOfAnySize)
 {
     for (const int type : {-2, 6, 11}) {
-        Problem p = grid(type, 12, 12, 1, 5);
+        const Problem p = grid(type, 12, 12, 1, 5);
         const std::vector<double> solution = some_solution(p), plain = p.times(solution);
-        for (const int exponent : {-1015, -700, 700, 1010}) {
-            SCOPED_TRACE(testing::Message() << type << " 2^" << exponent);
-            Solver s(type, 1, true);
+        double log_determinant = 0;
+        const struct { int matrix, right_side; } exponents[] = {{0, 0},     {0, -1015},  {0, -700},    {0, 700},    {0, 1010},
+                                                                {-1000, 0}, {-600, 300}, {-900, -900}, {700, -200}, {1000, 1000}};
+        for (const auto [matrix, right_side] : exponents) {
+            SCOPED_TRACE(testing::Message() << type << " 2^" << matrix << " 2^" << right_side);
+            Iterative s(type, 0.01);
+            Problem scaled = p;
             std::vector<double> b = plain, x;
-            for (double& value : b) value = std::ldexp(value, exponent);
-            ASSERT_EQ(s.call(13, p, b, x), 0);
-            for (double& value : x) value = std::ldexp(value, -exponent);
+            for (double& value : scaled.a) value = std::ldexp(value, matrix);
+            for (double& value : b) value = std::ldexp(value, right_side);
+            ASSERT_EQ(s.call(13, scaled, b, x), 0);
+            for (double& value : x) value = std::ldexp(value, matrix - right_side);
             EXPECT_LT(largest_difference(x, solution), 1e-4);
+            if (matrix == 0) log_determinant = s.dparm(33);
+            EXPECT_NEAR(s.dparm(33), log_determinant + (type == 11 ? 0 : p.n * matrix * std::log(2)), 1e-6);
         }
+        Problem huge = p;
+        for (double& value : huge.a) value = std::ldexp(value, 1000);
+        std::vector<double> b = plain, x;
+        for (double& value : b) value = std::ldexp(value, -700);
+        EXPECT_NE(Iterative(type).call(13, huge, b, x), 0) << "no number is as small as the solution";
     }
 }
 

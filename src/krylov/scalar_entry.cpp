@@ -168,6 +168,19 @@ template <class T> double relative_residual(const Operator<T>& A, std::span<cons
     return norm(r) / (size == 0 ? 1 : size);
 }
 
+/// A power of two near most values, when these are so large or small that squares don't exist; else 1. Throws when one is no number.
+double unit_of(std::int64_t count, const double* a)
+{
+    const double squares = square_norm(count, a);
+    if (squares > 1e-200 && squares < 1e200) return 1;
+    if (!is_finite(count, a)) throw Failure(ErrorClass::numerical, 0, "The matrix has entries that are no numbers.");
+    std::int64_t exponents = 0, values = 0;
+    for (std::int64_t k = 0; k < count; ++k)
+        if (a[k] != 0) exponents += std::ilogb(a[k]), ++values;
+    const int typical = values > 0 ? int(exponents / values) : 0;
+    return std::abs(typical) < 300 ? 1 : std::ldexp(1, typical);
+}
+
 /// Methods see residuals of their own. An outside optimiser knows better what he needs.
 bool is_accurate(const zema_pars& rules, double residual) { return optimiser() || residual <= std::max(1e-5, 10 * rules.tol); }
 
@@ -177,9 +190,18 @@ IterativeResult IterativeSolver::run(const zema_pars& rules, const IterativeCall
 {
     const std::lock_guard lock(busy_);
     check(rules, call);
-    if (const std::int64_t entries = call.ia[call.n] - 1; !is_finite(call.is_complex ? 2 * entries : entries, call.a))
-        throw Failure(ErrorClass::numerical, 0, "The matrix has entries that are no numbers.");
-    return with_values(call.is_complex, [&]<class T>() { return run_as<T>(rules, call); });
+    const std::int64_t count = (call.ia[call.n] - std::int64_t(1)) * (call.is_complex ? 2 : 1);
+    IterativeCall within_reach = call;
+    std::vector<double> scaled;
+    if (const double unit = unit_of(count, call.a); unit != 1 && rules.stop_criterion == 0 && !optimiser()) {
+        scaled.assign(call.a, call.a + count);
+        for (double& value : scaled) value /= unit;
+        within_reach.a = scaled.data();
+        within_reach.unit = unit;
+    }
+    IterativeResult result = with_values(call.is_complex, [&]<class T>() { return run_as<T>(rules, within_reach); });
+    if (result.prepared) result.log_determinant += call.n * std::log(within_reach.unit);
+    return result;
 }
 
 template <class T> IterativeResult IterativeSolver::run_as(const zema_pars& rules, const IterativeCall& call)
@@ -271,15 +293,15 @@ IterativeSolver::Column IterativeSolver::solve_any_size(const zema_pars& rules, 
                                                         std::span<const T> b, std::span<T> x)
 {
     const double size = largest(b);
-    const bool fits = size == 0 || !std::isfinite(size) || (size > 1e-30 && size < 1e30);
+    const bool fits = !std::isfinite(size) || (call.unit == 1 && (size == 0 || (size > 1e-30 && size < 1e30)));
     if (fits || rules.stop_criterion != 0 || optimiser()) return solve_patiently(rules, call, A, b, x);
-    const double unit = std::ldexp(1, std::ilogb(size));
+    const double unit = size == 0 ? 1 : std::ldexp(1, std::ilogb(size));
     std::vector<T> right(b.begin(), b.end()), answer(x.size());
     for (T& value : right) value /= unit;
     Column column = solve_patiently<T>(rules, call, A, right, answer);
     for (std::size_t i = 0; i < x.size(); ++i) {
-        x[i] = answer[i] * unit;
-        answer[i] = x[i] / unit;            // without what x can't hold
+        x[i] = answer[i] * unit / call.unit;
+        answer[i] = x[i] / unit * call.unit;            // without what x can't hold
     }
     column.residual = relative_residual<T>(A, answer, right);
     if (column.status == solved && !is_accurate(rules, column.residual)) column.status = stagnated;

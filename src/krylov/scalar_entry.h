@@ -15,6 +15,7 @@ struct IterativeCall {
     int n = 0;
     const int *ia = nullptr, *ja = nullptr;
     const double* a = nullptr;
+    double unit = 1;                    // what a was divided by
     int columns = 1;                    // of b and x
     const double* b = nullptr;
     double* x = nullptr;                // the first guess, when it is better than zero
