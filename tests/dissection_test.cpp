@@ -2,11 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+#include <set>
 #include <thread>
 
 #include <omp.h>
 
 #include "order/dissection/dissect.h"
+#include "order/dissection/leaf_order.h"
 #include "support/graphs.h"
 
 using namespace vx;
@@ -68,4 +71,43 @@ TEST(Dissection, NoGraphTakesQuadraticTime)
     // Hours if a dense row, many components or the absence of edges led to a search through all vertices each time.
     const Pattern graphs[] = {star(1000000), paths(200000, 5), from_edges(1000000, {})};
     for (const Pattern& graph : graphs) expect_valid(graph, dissected(graph), 8);
+}
+
+TEST(Dissection, LeavesGoByLeastDegree)
+{
+    std::mt19937 random(5);
+    for (const int edges : {60, 150, 600}) {
+        constexpr int n = 60, all = 150;                // the vertices from n on come later
+        std::vector<std::set<int>> around(all);
+        dissection::LeafOrder leaf;
+        leaf.reset(n, std::vector<int>(all, 3));
+        for (int k = 0; k < edges; ++k) {
+            const int v = int(random() % n), u = int(random() % all);
+            if (u == v) continue;
+            around[v].insert(u), around[u].insert(v);
+            leaf.add_edge(v, u);
+            if (u < n) leaf.add_edge(u, v);
+        }
+        std::set<int> rest;
+        for (int v = 0; v < n; ++v) rest.insert(v);
+        const auto others = [&](int v) {                // without those that have the same neighbours, and go together with v
+            const auto closed = [&](int u) { std::set<int> row = around[u]; row.insert(u); return row; };
+            return std::ranges::count_if(around[v], [&](int u) { return closed(u) != closed(v); });
+        };
+        for (const int v : leaf.order()) {
+            ASSERT_EQ(rest.erase(v), 1u);
+            for (const int u : rest) ASSERT_LE(others(v), int(around[u].size())) << "of " << edges << " edges";
+            for (const int u : around[v]) {
+                around[u].insert(around[v].begin(), around[v].end());
+                around[u].erase(u), around[u].erase(v);
+            }
+        }
+        EXPECT_TRUE(rest.empty());
+    }
+
+    dissection::LeafOrder path;                         // 0 - 1 - 2 - 3 - 4, and 5 and 6 around: 1 stands for five equations
+    path.reset(5, std::vector{1, 5, 1, 1, 1, 2, 9});
+    for (int v = 0; v < 4; ++v) path.add_edge(v, v + 1), path.add_edge(v + 1, v);
+    path.add_edge(3, 5), path.add_edge(4, 6);
+    EXPECT_TRUE(std::ranges::equal(path.order(), std::vector{1, 0, 2, 3, 4}));
 }
