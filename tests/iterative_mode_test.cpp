@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <limits>
@@ -320,6 +321,26 @@ int ask_for_too_much()
 }
 
 } // namespace
+
+TEST(IterativeMode, SymmetricMatricesNeedNotBeCalledSo)
+{
+    Problem p = grid(11, 20, 20, 1, 1);                 // indefinite
+    const std::vector<double> solution = some_solution(p);
+    std::vector<double> b = p.times(solution), x;
+    Iterative s(11, 0.01);
+    ASSERT_EQ(s.call(12, p, b, x), 0);
+    double steps[2];
+    for (double& count : steps) {
+        ASSERT_EQ(s.call(33, p, b, x), 0);
+        EXPECT_LT(largest_difference(x, solution), 1e-4);
+        count = s.dparm(35);
+    }
+    EXPECT_GT(steps[0], 100);
+    EXPECT_LT(steps[1], 10) << "what helped is remembered";
+
+    std::fill(p.a.begin() + p.ia[p.n - 1] - 1, p.a.end(), 0);       // now the upper triangle tells nothing about the last row
+    EXPECT_NE(s.call(13, p, b, x), 0);
+}
 
 TEST(IterativeMode, NeverEndsItsHost)
 {

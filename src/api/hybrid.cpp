@@ -82,6 +82,7 @@ int iterate(const Request& r)
         .x = x,
         .threads = r.threads(),
         .expected_negative = r.iparm(Parameter::expected_negative),
+        .may_change = true,
     });
     if (keeps) {
         if (!handle) r.pt[1] = reinterpret_cast<std::uintptr_t>(new Handle);

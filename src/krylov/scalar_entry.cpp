@@ -190,6 +190,47 @@ IterativeResult IterativeSolver::run(const zema_pars& rules, const IterativeCall
 {
     const std::lock_guard lock(busy_);
     check(rules, call);
+    if (call.phase != 33) symmetric_.reset();
+    IterativeResult result;
+    if (symmetric_ && run_as_symmetric(rules, call, result)) return result;
+    result = run_within_reach(rules, call);
+    if (result.status != solved && call.may_change && is_whole(call) && !optimiser()) run_as_symmetric(rules, call, result);
+    return result;
+}
+
+/// Not everybody who has a symmetric matrix says so. False: this is none, or one without a factor.
+bool IterativeSolver::run_as_symmetric(const zema_pars& rules, const IterativeCall& call, IterativeResult& result)
+{
+    const Sparse<double> A = sorted_copy(matrix_of(call).rows, false, call.a), mirrored = transposed<double>(A);
+    if (A.start != mirrored.start || A.column != mirrored.column || A.value != mirrored.value) return false;
+    Sparse<double> triangle = upper<double>(A);
+    for (int& start : triangle.start) ++start;
+    for (int& column : triangle.column) ++column;
+    zema_pars other = rules;
+    other.precon_type = multilevel;
+    other.solver_type = sqmr;
+    IterativeCall half = call;
+    half.phase = symmetric_ ? 33 : 13;
+    half.type = -2;
+    half.ia = triangle.start.data();
+    half.ja = triangle.column.data();
+    half.a = triangle.value.data();
+    std::unique_ptr<IterativeSolver> solver = symmetric_ ? std::move(symmetric_) : std::make_unique<IterativeSolver>();
+    const int before = result.steps;
+    try {
+        result = solver->run(other, half);
+    } catch (const Failure&) {
+        return false;
+    }
+    symmetric_ = std::move(solver);
+    result.prepared = false;                    // the caller expects nothing about eigenvalues
+    result.steps += before;
+    return true;
+}
+
+/// The squares of very large and very small values don't exist: then a multiple of the matrix is solved.
+IterativeResult IterativeSolver::run_within_reach(const zema_pars& rules, const IterativeCall& call)
+{
     const std::int64_t count = (call.ia[call.n] - std::int64_t(1)) * (call.is_complex ? 2 : 1);
     IterativeCall within_reach = call;
     std::vector<double> scaled;

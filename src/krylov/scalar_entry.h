@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <mutex>
 
 #include "krylov/classes.h"
@@ -21,6 +22,7 @@ struct IterativeCall {
     double* x = nullptr;                // the first guess, when it is better than zero
     int threads = 1;                    // at most
     int expected_negative = 0;          // eigenvalues; a count very close to it is taken for it
+    bool may_change = false;            // to the rules for symmetric matrices, when others fail and it is one
 };
 
 struct IterativeResult {
@@ -42,7 +44,11 @@ public:
     IterativeResult run(const zema_pars& rules, const IterativeCall& call);
 
     /// The next solve goes without a preconditioner.
-    void release() { M_.reset(); }
+    void release()
+    {
+        M_.reset();
+        symmetric_.reset();
+    }
 
 private:
     struct Column {
@@ -50,6 +56,8 @@ private:
         double residual;
     };
 
+    IterativeResult run_within_reach(const zema_pars& rules, const IterativeCall& call);
+    bool run_as_symmetric(const zema_pars& rules, const IterativeCall& call, IterativeResult& result);
     template <class T> IterativeResult run_as(const zema_pars& rules, const IterativeCall& call);
     template <class T> void prepare(const zema_pars& rules, const IterativeCall& call);
     template <class T> void build(const zema_pars& rules, const IterativeCall& call);
@@ -64,6 +72,7 @@ private:
 
     std::mutex busy_;
     OwnedPreconditioner M_;
+    std::unique_ptr<IterativeSolver> symmetric_;        // solves instead: the matrix is symmetric, and that was necessary
     int code_ = 0;                      // which one it is
     int n_ = 0;                         // of the matrix that it was made for
     bool is_complex_ = false;
