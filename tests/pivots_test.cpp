@@ -79,6 +79,19 @@ TEST(Pivots, ScalingFollowsTheValues)
     }
 }
 
+/// Two variables share a constraint, and what tells them apart is far below rounding errors: x = ±1e20 would solve the last digit of b.
+TEST(Pivots, NoiseIsNotScaledToPivots)
+{
+    Problem p = from_entries(-2, 3, {{0, 0, 1e-36}, {0, 2, 1}, {1, 1, 1e-36}, {1, 2, 1}, {2, 2, 0}});
+    Solver solver(-2);
+    solver.iparm(11) = solver.iparm(13) = solver.iparm(21) = 1;
+    std::vector<double> b{1, 1 + 0x1p-52, 1}, x;
+    EXPECT_EQ(solver.call(13, p, b, x), 0);
+    EXPECT_EQ(solver.iparm(14), 1);
+    expect_near({x[0] + x[1], x[2]}, {1, 1}, 1e-14);
+    EXPECT_LT(std::abs(x[0]), 1e6);
+}
+
 /// Equations without a diagonal entry may outnumber the entries of the upper triangle.
 TEST(Pivots, NeedNoDiagonalEntries)
 {

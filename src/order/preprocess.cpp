@@ -99,8 +99,34 @@ bool equalize(const Matrix& matrix, int leading, std::vector<double>& factor)
     return far;
 }
 
+/// Factors for both sides of the leading block, whose largest entry in each row becomes about 1. Empty: they don't come that far.
+std::vector<double> equalized(const Matrix& matrix, int leading)
+{
+    constexpr int most = 12;                            // each halves the exponents
+    std::vector<double> factor(matrix.rows.n, 1);
+    for (int pass = 0; pass < most; ++pass)
+        if (!equalize(matrix, leading, factor)) return factor;
+    return {};
+}
+
+/// A diagonal entry that is nothing but noise beside the others of its row may still be matched, when there is no better one. Scaled to 1 it
+/// would pass for a pivot, and solutions would grow until they explain it.
+void forget_noise(const Matrix& matrix, int leading, Scaling& scaling)
+{
+    constexpr double most = 1e8;                        // the square of such a factor makes 1 of what is less than a rounding error
+    const auto [least, largest] = std::ranges::minmax(scaling.row);
+    if (largest <= most * least) return;
+    std::vector<double> plain = equalized(matrix, leading);
+    bool noise = false;
+    for (std::size_t i = 0; i < plain.size(); ++i) noise |= scaling.row[i] > most * plain[i];
+    if (!noise) return;
+    scaling.log_product = 0;
+    for (const double factor : plain) scaling.log_product += 2 * std::log(factor);
+    scaling.row = scaling.column = std::move(plain);
+}
+
 /// Factors that could overflow are worse than none.
-std::shared_ptr<const Scaling> scaling_of(Matching matching, const Plan& plan)
+std::shared_ptr<Scaling> scaling_of(Matching matching, const Plan& plan)
 {
     if (!plan.scaling) return nullptr;
     const auto scaling = std::make_shared<Scaling>(Scaling{std::move(matching.row_log), std::move(matching.column_log)});
@@ -128,7 +154,9 @@ Preprocessing preprocess(const Matrix& matrix, const Plan& plan)
         Preprocessing result;
         if (is_symmetric(plan.type)) result.partner = find_pairs(matrix, matching.row_of);
         else result.matched_row = matching.row_of;
-        result.scaling = scaling_of(std::move(matching), plan);
+        const auto scaling = scaling_of(std::move(matching), plan);
+        if (scaling && is_symmetric(plan.type)) forget_noise(matrix, matrix.rows.n - plan.schur, *scaling);
+        result.scaling = scaling;
         return result;
     });
 }
