@@ -90,6 +90,29 @@ TEST(IncompleteLdl, WithoutDroppingEveryClassIsExact)
     }
 }
 
+TEST(IncompleteLdl, SinglePivotsInTheGivenOrder)
+{
+    const struct { const char* what; precon* M; std::vector<double> a; double first, second; } cases[] = {       // a: 11, 12, 22
+        {"a pivot of zero counts as one", precon_cholesky_create_param(0, 0), {0, 2, 5}, -2, 1},
+        {"entries as large as the threshold are dropped", precon_cholesky_create_param(0, 0.5), {4, 2, 5}, 0, 0.2},
+        {"larger ones stay", precon_cholesky_create_param(0, 0.49), {4, 2, 5}, -0.125, 0.25},
+        {"the threshold may go by the row", precon_cholesky_create_param(2, 1), {4, 6, 25}, 0, 0.04},
+        {"factors beyond single precision", precon_ldlt_create_param(0, 0.1), {1e-10, 1e30, 1}, 1e-30, -1e-70},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const Owned<precon> M(c.M);
+        const Problem p{-2, 2, {1, 3, 4}, {1, 2, 2}, c.a};
+        const Owned<smat> A = record(p);
+        ASSERT_EQ(M->setup(M.get(), A.get()), 1);
+        std::vector<double> right{0, 1}, result(2);
+        vec x{2, right.data(), 2, 0}, y{2, result.data(), 2, 0};
+        M->solve(&y, M.get(), &x);
+        EXPECT_NEAR(result[0], c.first, 1e-6 * std::abs(c.first));
+        EXPECT_NEAR(result[1], c.second, 1e-6 * std::abs(c.second));
+    }
+}
+
 TEST(IncompleteLdl, WhatWaitsIsSplitOff)
 {
     Problem p = vx::test::random_grid(-2, 4, 4, 1, 2);

@@ -6,5 +6,6 @@
 #include "krylov/crout.h"
 #include "krylov/ldl_classes.h"
 #include "krylov/saddle.h"
+#include "krylov/scalar_ldl.h"
 #include "krylov/simple_classes.h"
 #include "krylov/threshold.h"

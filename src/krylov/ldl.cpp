@@ -6,7 +6,6 @@
 #include <functional>
 #include <initializer_list>
 #include <numeric>
-#include <string>
 
 #include "base/error.h"
 #include "base/vectorized.h"
@@ -242,7 +241,6 @@ template <class T> void Elimination<T>::postpone(int r)
 template <class T> T Elimination<T>::replaced(T d)
 {
     if (counts_.replaced++ == 0) counts_.first_replaced = int(factor_.order.size());
-    if (rules_.positive) return T(1);
     return std::real(d) > 0 ? rules_.smallest : -rules_.smallest;
 }
 
@@ -250,10 +248,6 @@ template <class T> bool Elimination<T>::take(int r)
 {
     T d = u_.value[r];
     const double found = modulus(d);
-    if (rules_.positive && std::real(d) < 0) {
-        const std::string row = std::to_string(factor_.order.size());
-        throw Failure(ErrorClass::numerical, 0, "Diagonal element negative:  " + row + " " + std::to_string(std::real(d)));
-    }
     const bool free = may_wait(r), tiny = !(modulus(d) >= rules_.smallest);
     if (tiny && free && rules_.tiny == Tiny::postpone) return false;
     if (tiny && rules_.tiny == Tiny::postpone) {

@@ -27,7 +27,6 @@ struct LdlRules {
                                         // they outweigh their other entries better
     Tiny tiny = Tiny::postpone;         // what is done with pivots below `smallest`
     double smallest = 1e-8;
-    bool positive = false;              // a negative pivot is a failure, and tiny ones are replaced by 1
     double weak = 0;                    // real pivots with an eigenvalue below this have to wait,
     double growth = unbounded;          // and so have rows by which the inverse of L would grow beyond this
     GrowthStrategy strategy = GrowthStrategy::bounded_rows;     // how that is estimated; the others are for real matrices

@@ -190,15 +190,6 @@ std::vector<int> positions(int n, const perm* order)
     return result;
 }
 
-/// What the drop styles of the simple classes are relative to. Without an algorithm, the second one counts as the first.
-LdlRules::Threshold threshold_of(int style, bool has_rows)
-{
-    if (style == 2 && has_rows) return LdlRules::Threshold::row;
-    if (style == 1 || style == 2) log::error("Dropping style not supported.");
-    else if (style != 0) log::error("Unknown dropping style.");
-    return LdlRules::Threshold::pivot;
-}
-
 /// Entries that each column may have, by the length of its row in the upper triangle.
 std::vector<int> limits(const Sparse<double>& A, double fill)
 {
@@ -228,33 +219,6 @@ int log_end(const char* name, const PlainLdl& made, const smat& A)
 
 const char* style_name(int style) { return style >= 0 && style < 3 ? drop_styles[style] : "unknown"; }
 
-LdlRules scalar_rules(const precon& M)
-{
-    LdlRules rules;
-    rules.pairs = LdlRules::Pairs::none;
-    rules.tiny = LdlRules::Tiny::replace;
-    rules.smallest = 1e-15;
-    rules.before_replacing = true;
-    rules.drop = M.rparam[0];
-    rules.fill = 0;
-    rules.threshold = threshold_of(M.iparam[0], true);
-    return rules;
-}
-
-LdlRules cholesky_rules(const precon& M)
-{
-    log::status("Setting up ICHOL (%s dropping, %e) ...", style_name(M.iparam[0]), M.rparam[0]);
-    LdlRules rules = scalar_rules(M);
-    rules.positive = true;
-    return rules;
-}
-
-LdlRules ldl_rules(const precon& M)
-{
-    log::status("Setting up incomplete LDL^T (%s dropping, %e) ...", style_name(M.iparam[0]), M.rparam[0]);
-    return scalar_rules(M);
-}
-
 /// A pair must be better than both single pivots, the largest entry of the matrix being 1.
 LdlRules neighbour_rules(const precon& M, const smat& A)
 {
@@ -271,7 +235,8 @@ LdlRules neighbour_rules(const precon& M, const smat& A)
     rules.smallest = number[1];
     rules.before_replacing = rules.keeps_equal = true;
     rules.drop = number[0];
-    rules.threshold = threshold_of(M.iparam[0], false);
+    if (M.iparam[0] == 1 || M.iparam[0] == 2) log::error("Dropping style not supported.");      // pivots serve
+    else if (M.iparam[0] != 0) log::error("Unknown dropping style.");
     set_fill(rules, M.iparam[2], number[2], A);
     return rules;
 }
@@ -325,18 +290,6 @@ void PlainLdl::apply(const vec& x, vec& y, const perm* order)
     solve_lower<double>(factor_, work_.data());
     solve_upper<double>(factor_, work_.data(), true);
     for (std::size_t i = 0; i < work_.size(); ++i) y.v[i] = work_[place(i)];
-}
-
-IncompleteCholesky::IncompleteCholesky(precon& M, const smat& A) : PlainLdl(A, cholesky_rules(M))
-{
-    log_end("ICHOL", *this, A);
-    log_diagonal(factor().counts);
-}
-
-ScalarLdl::ScalarLdl(precon& M, const smat& A) : PlainLdl(A, ldl_rules(M))
-{
-    M.iparam[7] = log_end("ILDLT", *this, A);
-    log_diagonal(factor().counts);
 }
 
 double NeighbourLdl::bytes() const

@@ -72,10 +72,6 @@ private:
 
 // rparam[0] is the drop tolerance of all, iparam[0] what it is relative to, iparam[7] gets the entries of L.
 
-/// ICHOL. The square root of D is left where it is.
-struct IncompleteCholesky : PlainLdl { IncompleteCholesky(precon& M, const smat& A); };
-/// ILDLT.
-struct ScalarLdl : PlainLdl { ScalarLdl(precon& M, const smat& A); };
 /// ILDLT_BK: rparam 1 least pivot, 2 fill; iparam 2 how fill is counted, 4 pivots of two rows.
 struct NeighbourLdl : PlainLdl {
     NeighbourLdl(precon& M, const smat& A);

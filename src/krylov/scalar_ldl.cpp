@@ -1,0 +1,196 @@
+#include "krylov/scalar_ldl.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+
+#include "base/timer.h"
+#include "krylov/ldl_report.h"
+
+namespace vx {
+
+/// Each finished row hangs in the list of the column where its next entry stands.
+template <class V> struct ScalarLdl::Growth {
+    Growth(int n, std::size_t room) : live(n), link(n, -1), sum(n), used(n)
+    {
+        upper.columns = n;
+        upper.start.reserve(n + 1);
+        upper.column.reserve(room);
+        upper.value.reserve(room);
+        pivot.reserve(n);
+    }
+
+    void hang(int i)
+    {
+        if (live[i] < upper.start[i + 1]) link[i] = std::exchange(link[upper.column[live[i]]], i);
+    }
+    void touch(int j)
+    {
+        if (used[j]) return;
+        used[j] = true;
+        sum[j] = 0;
+        place.push_back(j);
+    }
+
+    Sparse<V> upper;
+    LargeVector<double> pivot;
+    LargeVector<int> live;              // by finished row, its next entry
+    LargeVector<int> link;              // by finished row, the next one of its list; by others, where their list begins
+    LargeVector<double> sum;            // the current row: values, places in use, and which these are
+    LargeVector<char> used;
+    std::vector<int> place;
+};
+
+ScalarLdl::ScalarLdl(const Entries<double>& A, const Rules& rules)
+{
+    const bool rounds = rules.drop > std::numeric_limits<float>::epsilon();
+    if (!rounds || !eliminate<float>(A, rules)) eliminate<double>(A, rules);
+}
+
+/// The places of row k right of the diagonal, with their sums. Returns the diagonal entry.
+template <class V> double ScalarLdl::gather(int k, const Entries<double>& A, Growth<V>& growth) const
+{
+    growth.place.clear();
+    double diagonal = 0;
+    for (int e = A.rows.first(k); e < A.rows.end(k); ++e) {
+        const int j = A.rows.index[e];
+        if (j == k) diagonal += A.values[e];
+        if (j <= k) continue;
+        growth.touch(j);
+        growth.sum[j] += A.values[e];
+    }
+    const int* const column = growth.upper.column.data();
+    const V* const value = growth.upper.value.data();
+    for (int i = growth.link[k], following; i != -1; i = following) {
+        following = growth.link[i];
+        const int own = growth.live[i]++, end = growth.upper.start[i + 1];
+        const double factor = value[own] * growth.pivot[i];
+        diagonal -= factor * value[own];
+        for (int e = own + 1; e < end; ++e) {
+            growth.touch(column[e]);
+            growth.sum[column[e]] -= factor * value[e];
+        }
+        growth.hang(i);
+    }
+    growth.link[k] = -1;
+    for (const int j : growth.place) growth.used[j] = false;
+    return diagonal;
+}
+
+/// The pivot that row k gets.
+double ScalarLdl::checked(double d, int k, const Rules& rules)
+{
+    constexpr double tiny = 1e-15;
+    if (!std::isfinite(d)) throw Failure(ErrorClass::numerical, 0, "The incomplete factor became too large.");
+    if (rules.positive && d < 0)
+        throw Failure(ErrorClass::numerical, 0, "Diagonal element negative:  " + std::to_string(k) + " " + std::to_string(d));
+    if (std::abs(d) >= tiny) return d;
+    return rules.positive ? 1 : std::copysign(tiny, d > 0 ? 1 : -1);
+}
+
+/// False when values are too large for V.
+template <class V> bool ScalarLdl::eliminate(const Entries<double>& A, const Rules& rules)
+{
+    const int n = A.rows.n;
+    const std::size_t stored = A.rows.entries();
+    Growth<V> growth(n, A.triangle ? stored : stored / 2 + n);
+    counts_ = {};
+    bool was_positive = false;
+    for (int k = 0; k < n; ++k) {
+        const double found = gather(k, A, growth), d = checked(found, k, rules);
+        double base = std::abs(found);
+        for (const int j : growth.place)
+            if (rules.by_row) base = std::max(base, std::abs(growth.sum[j]));
+        std::erase_if(growth.place, [&, least = rules.drop * base](int j) { return !(std::abs(growth.sum[j]) > least); });
+        std::sort(growth.place.begin(), growth.place.end());
+        for (const int j : growth.place) {
+            growth.upper.column.push_back(j);
+            growth.upper.value.push_back(V(growth.sum[j] / d));
+            if (!std::isfinite(growth.upper.value.back())) return false;
+        }
+        growth.live[k] = growth.upper.start.back();
+        end_row(growth.upper);
+        growth.pivot.push_back(d);
+        growth.hang(k);
+
+        counts_.largest_base = std::max(counts_.largest_base, base);
+        counts_.least_pivot = std::min(counts_.least_pivot, std::abs(found));
+        counts_.sign_changes += k > 0 && was_positive != (found > 0);
+        was_positive = found > 0;
+    }
+    upper_ = std::move(growth.upper);
+    inverse_ = std::move(growth.pivot);
+    for (double& d : inverse_) d = 1 / d;
+    return true;
+}
+
+std::int64_t ScalarLdl::entries() const
+{
+    return std::visit([](const auto& upper) { return std::int64_t(upper.column.size()); }, upper_);
+}
+
+namespace {
+
+/// On grids each row waits for the one before. What passes between them stays in a register, since the way through memory takes longer
+/// than all the rest.
+template <class V> void solve(const Sparse<V>& upper, const double* inverse, const double* x, double* y)
+{
+    const int n = upper.rows();
+    const int *const start = upper.start.data(), *const column = upper.column.data();
+    const V* const value = upper.value.data();
+    double passed = 0;
+    for (int k = 0; k < n; ++k) {                       // y = L⁻¹ x; until then y has what earlier rows add
+        const double own = x[k] + y[k] - passed;
+        int e = start[k];
+        const int end = start[k + 1];
+        passed = 0;
+        if (e < end && column[e] == k + 1) passed = value[e++] * own;
+        for (; e < end; ++e) y[column[e]] -= value[e] * own;
+        y[k] = own;
+    }
+    passed = 0;
+    for (int k = n; k-- > 0;) {                         // y = L⁻ᵀ D⁻¹ y
+        double own = y[k] * inverse[k];
+        int e = start[k];
+        const int end = start[k + 1];
+        const bool follows = e < end && column[e] == k + 1;
+        const double next = follows ? value[e++] : 0;
+        for (; e < end; ++e) own -= value[e] * y[column[e]];
+        y[k] = passed = own - next * passed;
+    }
+}
+
+/// The set-up of a class, with its messages. what: the factor; symbol: what it is in a warning.
+ScalarLdl factorized(const precon& M, const smat& A, const char* name, const char* what, const char* symbol, bool positive)
+{
+    const double start = wall_seconds();
+    const int style = M.iparam[0];
+    log::status("Setting up %s (%s dropping, %e) ...", what, style >= 0 && style < 3 ? drop_styles[style] : "unknown", M.rparam[0]);
+    if (!A.sym) log::warning("Use %s only with really symmetric matrices!", symbol);
+    if (style == 1) log::error("Dropping style not supported.");        // there is no such rule; the first one serves
+    if (style < 0 || style > 2) log::error("Unknown dropping style.");
+    ScalarLdl factor(entries<double>(A), {M.rparam[0], style == 2, positive});
+    const std::int64_t count = factor.entries();
+    log::status("[%s finished.  nnz: %lld, mat: %d  (%7.2f%%).]", name, static_cast<long long>(count), int(A.nnz),
+                100 * double(count) / std::max(A.nnz, 1u));
+    log::status("%s took %f secs.", name, wall_seconds() - start);
+    log_diagonal(factor.counts());
+    return factor;
+}
+
+} // namespace
+
+void ScalarLdl::apply(const vec& x, vec& y) const
+{
+    std::visit([&](const auto& upper) { solve(upper, inverse_.data(), x.v, y.v); }, upper_);
+}
+
+IncompleteCholesky::IncompleteCholesky(precon& M, const smat& A) : ScalarLdl(factorized(M, A, "ICHOL", "ICHOL", "Cholesky", true)) {}
+
+IncompleteLdl::IncompleteLdl(precon& M, const smat& A)
+    : ScalarLdl(factorized(M, A, "ILDLT", "incomplete LDL^T", "ILDL^T", false))
+{
+    M.iparam[7] = clamped(entries());
+}
+
+} // namespace vx
