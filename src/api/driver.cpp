@@ -20,6 +20,7 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "base/timer.h"
+#include "factor/summary.h"
 #include "solve/singular.h"
 
 namespace vx {
@@ -259,9 +260,10 @@ void Call::return_numbers()
     out_.positive = summary.positive;
     out_.negative = summary.negative;
     out_.schur_size = summary.schur_entries;
-    if (r_.iparm(Parameter::determinant) != 1) return;
-    out_.log_determinant = summary.log_determinant;
-    if (r_.type == 3 || r_.type == 6 || r_.type == 13) out_.determinant_phase = summary.phase;
+    if (r_.iparm(Parameter::determinant) != 1 || factor_->holds != Factor::Holds::factor) return;
+    const Determinant determinant = vx::determinant(*handle_->analysis, *factor_);
+    out_.log_determinant = determinant.log;
+    if (r_.type == 3 || r_.type == 6 || r_.type == 13) out_.determinant_phase = determinant.phase;
 }
 
 void Call::return_memory()

@@ -26,8 +26,6 @@ struct Summary {
     int perturbed = 0;              // pivots that were replaced
     int positive = 0, negative = 0; // real symmetric types only
     double least_pivot = 0, largest_pivot = 0;      // the same, modulus
-    double log_determinant = 0;     // of the modulus, for the caller's own matrix
-    double phase = 0;               // of the determinant, complex types
     std::int64_t schur_entries = 0;
 };
 

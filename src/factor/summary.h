@@ -7,7 +7,15 @@ namespace vx {
 /// The values in the supernodes that are not factorized.
 std::int64_t schur_entries(const Analysis& analysis, MatrixType type);
 
-/// Inertia, determinant and counts of a finished factor, all of it, whichever supernodes were computed last.
+/// Inertia and counts of a finished factor, all of it, whichever supernodes were computed last.
 Summary summarize(const Analysis& analysis, const Factor& factor);
+
+struct Determinant {
+    double log = 0;                 // of the modulus, for the caller's own matrix
+    double phase = 0;               // complex types
+};
+
+/// That of a finished factor. Takes as long as a tenth of the factorization of very sparse matrices, so only who wants it asks.
+Determinant determinant(const Analysis& analysis, const Factor& factor);
 
 } // namespace vx

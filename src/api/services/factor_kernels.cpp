@@ -10,6 +10,7 @@
 #include "api/export.h"
 #include "api/services/factor_arrays.h"
 #include "base/error.h"
+#include "factor/summary.h"
 #include "solve/solve.h"
 #include "sparse/values.h"
 #include "symbolic/structure.h"
@@ -149,14 +150,14 @@ Analysis mapped_structure(MatrixType type, const Arguments& arg, const FactorLis
     return a;
 }
 
-void write_summary(const Summary& summary, const Arguments& arg, const FactorList& list)
+void write_summary(const Summary& summary, double log_determinant, const Arguments& arg, const FactorList& list)
 {
     if (list.entries) *arg.at<int>(list.entries) = int(summary.schur_entries);
     if (list.npert) *arg.at<int>(list.npert) = summary.perturbed;
     if (list.npos) *arg.at<int>(list.npos) = summary.positive, *arg.at<int>(list.nneg) = summary.negative;
     if (!list.logdet) return;
     double& logdet = *arg.at<double>(list.logdet);
-    logdet = !list.eps || arg.word(30) == 1 ? summary.log_determinant : 0;
+    logdet = !list.eps || arg.word(30) == 1 ? log_determinant : 0;
     if (list.eps && arg.word(30) == 1 && arg.word(list.iscale) > 0)         // that of the matrix before it was scaled
         for (int i = 0; i < arg.word(6); ++i) logdet -= 2 * std::log(arg.at<double>(list.scale)[i]);
 }
@@ -168,6 +169,7 @@ void factorize_arrays(MatrixType type, bool single, const FactorList& list, void
                               arg.at<std::int64_t>(list.xlnz), arg.at<void>(list.lnz), arg.at<std::int64_t>(list.xunz), arg.at<void>(list.unz)};
     Factor factor;
     factor.type = type;
+    double log_determinant = 0;
     factor.options = {.pairs = list.single_pivots && !arg.word(list.single_pivots), .single_precision = single};
     *arg.at<int>(list.error) = guarded([&] {
         const Analysis a = mapped_structure(type, arg, list, arrays);
@@ -188,11 +190,12 @@ void factorize_arrays(MatrixType type, bool single, const FactorList& list, void
                        .threads = std::max(1, arg.word(list.threads)),
                        .tiny = list.eps ? *arg.at<double>(list.eps) : 0},
                       factor);
+        if (list.logdet) log_determinant = determinant(a, factor).log;
         std::ranges::copy(factor.row_pivot, arg.at<int>(list.pivot));
         if (list.unz) std::ranges::copy(factor.perturbed, arg.at<int>(list.pivot) + a.n);
         if (is_general(type)) std::ranges::copy(factor.column_pivot, arg.at<int>(list.column_pivot));
     });
-    write_summary(factor.summary, arg, list);
+    write_summary(factor.summary, log_determinant, arg, list);
 }
 
 void solve_arrays(MatrixType type, bool single, const SolveList& list, void* const* all)
