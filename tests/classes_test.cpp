@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <cmath>
 #include <set>
 #include <string>
@@ -59,6 +60,28 @@ TEST_F(Classes, TheDirectSolverIsOneOfThem)
         EXPECT_EQ(direct_fact_solve(A.get(), y.get(), b.get()), 0);
         EXPECT_EQ(values(x), values(y));
         EXPECT_EQ(entries(A.get()), before);
+    }
+}
+
+TEST_F(Classes, SweepWithoutEndWhereNothingChangesAnyMore)
+{
+    const Matrix cases[] = {
+        grid(10, 5), grid(10, 5, false), grid(10, 1),       // the last one diverges
+        matrix(0, 2, {0, 2, 4}, {0, 1, 0, 1}, {1, 1, -1, 1}),
+    };
+    for (const Matrix& A : cases) {
+        const Vector b = vector(random_values(A->n, 1));
+        const auto swept = [&](int sweeps, double omega) {
+            const Preconditioner M(precon_sor_create_param(sweeps, omega));
+            precon_setup(M.get(), A.get());
+            return values(Vector(precon_solve(nullptr, M.get(), b.get())));
+        };
+        for (const double omega : {1.0, 1.4}) {
+            const Values last = swept(INT_MAX, omega), plain = swept(4095, omega);
+            for (std::size_t i = 0; i < last.size(); ++i) {
+                EXPECT_TRUE(std::abs(last[i] - plain[i]) < 1e-14 || !(std::isfinite(last[i]) || std::isfinite(plain[i])));
+            }
+        }
     }
 }
 

@@ -169,6 +169,19 @@ TEST(Methods, SolveWhatTheyAreMadeFor)
     solves("GMRES, complex", solve_gmres, Matrix<Complex>(900, 30, false, turned));
 }
 
+TEST(Methods, EndWhereNothingChangesAnyMore)
+{
+    for (const Method method : {solve_gmres, solve_gmresdr, solve_gs}) {
+        const auto A = grid<double>(20, 5);
+        auto b = waves<double>(A.n());
+        std::vector<double> x(A.n());
+        vec xr = record(x), br = record(b);
+        smat matrix = A.record;
+        EXPECT_LT(method(&matrix, &xr, &br, nullptr, INT_MAX, nullptr, 0), 1000) << "no residual is smaller than 0";
+        EXPECT_LT(residual(A, x, b), 1e-14);
+    }
+}
+
 namespace {
 
 bool is_right(const Matrix<double>& A, const std::vector<double>& x, const std::vector<double>& b)

@@ -136,8 +136,9 @@ Outcome solve_gmresdr(const Operator<double>& A, std::span<double> x, std::span<
 
         correct();
         find_residual<double>(A, x, b, r);
-        r_norm = norm(r);
+        const double before = std::exchange(r_norm, norm(r));
         if (progress.correct(r_norm)) return progress.end(step, solved);
+        if (!(r_norm < before)) return progress.end(step, stagnated);
         const Columns P = wanted > 0 ? kept_space(H, problem.complement(), wanted) : Columns();
         if (P.empty()) {
             begin();

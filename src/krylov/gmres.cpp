@@ -74,6 +74,7 @@ Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, 
             log::status("GMRES exit, rel.-res.: %e.", progress.last());
             return progress.end(k, solved);
         }
+        if (!(r_norm < before)) return progress.end(k, stagnated);      // as all further cycles would be
     }
     return progress.end(k, no_steps_left);
 }

@@ -2,6 +2,7 @@
 
 #include "krylov/coarsen.h"
 #include "krylov/progress.h"
+#include "krylov/rounds.h"
 #include "krylov/sweeps.h"
 #include "sparse/drop.h"
 
@@ -143,11 +144,12 @@ unsigned solve_by_cycles(Hierarchy& hierarchy, const char* step, const char* all
     find_residual(hierarchy.grids().front().A, x, b, r);
     const double scale = norm(b) == 0 ? 1 : norm(b);
     double before = norm(r) / scale;
+    Rounds rounds;
     for (unsigned k = 1;; ++k) {
         const double residual = hierarchy.cycle(0, x, b);
         log::status("[%s step %3d, rel. res.: %e, rate: %e]", step, int(k), residual / scale, residual / scale / before);
         before = residual / scale;
-        if (k < steps && residual > eps) continue;
+        if (k < steps && residual > eps && rounds.length(x) == 0) continue;
         log::status("[%s took %f secs.]", all, clock.lap());
         return k;
     }
@@ -159,7 +161,7 @@ void smooth(const Entries<double>& A, std::span<double> x, std::span<const doubl
     if (steps > 0 && method > 2) log::error("Smoothing method unknown: %d", int(method));
     require(steps == 0 || method != 1 || smoother, "The level was set up without a smoother.");
     std::vector<double> r, e(method == 1 ? x.size() : 0);
-    for (unsigned step = 0; step < steps; ++step) {
+    repeat(steps, x, [&] {
         if (method == 1) {
             find_residual(A, x, b, r);
             precondition<double>(smoother, r, e);
@@ -167,7 +169,7 @@ void smooth(const Entries<double>& A, std::span<double> x, std::span<const doubl
         } else if (method == 2) {
             sweep_forward(A, x, b, 0, A.rows.n);
         }
-    }
+    });
 }
 
 // ---- Independent sets ---------------------------------------------------------------------------------------------------------
@@ -312,10 +314,10 @@ Sparse<double> AggregationMultigrid::coarsen(Grid& grid, int level)
 
 void AggregationMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const double> b, bool first)
 {
-    for (unsigned step = 0; step < steps(first); ++step) {
+    repeat(steps(first), x, [&] {
         sweep_forward(grid.A, x, b, 0, grid.A.rows.n);
         sweep_back(grid.A, x, b);
-    }
+    });
 }
 
 } // namespace vx

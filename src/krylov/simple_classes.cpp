@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "krylov/rounds.h"
 #include "krylov/sweeps.h"
 
 namespace vx {
@@ -96,10 +97,10 @@ Relaxation::Relaxation(precon& M, const smat& A) : M_(M), A_(entries<double>(A))
 
 void Relaxation::apply(const vec& x, vec& y)
 {
-    for (int sweep = 0; sweep < M_.iparam[0]; ++sweep) {
+    repeat(M_.iparam[0], values<double>(y), [&] {
         sweep_forward(A_, values<double>(y), values<double>(x), 0, A_.rows.n, M_.rparam[0]);
         sweep_back(A_, values<double>(y), values<double>(x), M_.rparam[0]);
-    }
+    });
 }
 
 } // namespace vx

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "krylov/progress.h"
+#include "krylov/rounds.h"
 
 namespace vx {
 
@@ -54,6 +55,7 @@ Outcome solve_gauss_seidel(const Entries<double>& A, std::span<double> x, std::s
     std::vector<double> r(b.size());
     find_residual<double>(A, x, b, r);
     progress.begin(norm(r));
+    Rounds rounds;
     for (int k = 1;; ++k) {
         sweep_forward(A, x, b, 0, A.rows.n);
         find_residual<double>(A, x, b, r);
@@ -62,6 +64,7 @@ Outcome solve_gauss_seidel(const Entries<double>& A, std::span<double> x, std::s
         std::printf("[GS step %3d, res.: %e, rate: %e] \n", k, length, progress.rate());
         if (length <= options.tolerance) return progress.end(k, solved);
         if (!std::isfinite(length)) return progress.end(k, broken_down);
+        if (rounds.length(x) > 0) return progress.end(k, stagnated);
         if (k >= options.steps) return progress.end(k, no_steps_left);
     }
 }
