@@ -26,9 +26,9 @@ TEST(Products, FollowTheEntriesForAllKindsOfStorage)
         const Matrix A = random_matrix(type, m, n, type, false);
         const Vector x = vector(random_values(n * parts, 10), parts == 2), t = vector(random_values(m * parts, 11), parts == 2);
         Values Ax(m * parts), At(n * parts);
-        for (const auto& [place, a] : entries(A.get())) {
+        for (const auto& [place, value] : entries(A.get())) {
             const auto [i, j] = place;
-            const auto add = [&](Values& to, unsigned row, const vec* from, unsigned k) {
+            const auto add = [&, a = value](Values& to, unsigned row, const vec* from, unsigned k) {
                 const std::complex<double> term = a * (parts == 2 ? std::complex(from->v[2 * k], from->v[2 * k + 1]) : from->v[k]);
                 to[row * parts] += term.real();
                 if (parts == 2) to[row * parts + 1] += term.imag();
