@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <random>
 #include <thread>
 
 #include <sys/resource.h>
@@ -285,26 +288,67 @@ TEST_F(Inverse, RefusesWhatItCannotDo)
     EXPECT_EQ(diagonal.a, (Values{0.25, -0.5}));
 }
 
-/// The diagonal begins with zeros, and narrow supernodes leave no choice of pivots.
-TEST_F(Inverse, OfNothingButRoundingErrorsIsRefused)
+/// The diagonal begins with zeros, and narrow supernodes leave no choice of pivots: selected inversion finds nothing but rounding errors.
+TEST_F(Inverse, NextToReplacedPivotsIsRightOrRefused)
 {
+    const Values block{0, 1. / 3, 1. / 5, 1. / 3, 0, 1. / 6, 1. / 5, 1. / 6, 1};
     for (const int type : {-2, 11})
-        for (const int kept : {0, 1, 2}) {
-            SCOPED_TRACE(testing::Message() << type << ", factor kept " << kept);
-            Problem p = dense(type, 3, {0, 1. / 3, 1. / 5, 1. / 3, 0, 1. / 6, 1. / 5, 1. / 6, 1}), z = p;
-            Solver solver(type);
-            for (const int k : {11, 13, 21}) solver.iparm(k) = 0;
-            solver.iparm(10) = 13;
-            solver.iparm(30) = 1;
-            solver.iparm(36) = kept;
-            ASSERT_EQ(solver.call(12, p), 0);
-            ASSERT_GT(solver.iparm(14), 0);
-            EXPECT_EQ(solver.call(-22, z), -4);
-            EXPECT_EQ(z.a, p.a) << "the matrix is still there";
-            Values b{1, 2, 3}, x;
-            EXPECT_EQ(solver.call(33, p, b, x), 0);
-            EXPECT_LT(residual(p, x, b), 1e-12);
-        }
+        for (const int blocks : {1, 10000})                 // a solve for every column takes too long there
+            for (const int kept : {0, 1, 2}) {
+                SCOPED_TRACE(testing::Message() << type << ", blocks " << blocks << ", factor kept " << kept);
+                std::vector<Entry> entries;
+                for (int k = 0; k < blocks; ++k)
+                    for (int i = 0; i < 9; ++i) entries.push_back({3 * k + i / 3, 3 * k + i % 3, block[i]});
+                const Problem p = from_entries(type, 3 * blocks, entries);
+                Problem z = p, a = p;
+                Solver solver(type);
+                for (const int k : {11, 13, 21}) solver.iparm(k) = 0;
+                solver.iparm(10) = 13;
+                solver.iparm(30) = 1;
+                solver.iparm(36) = kept;
+                ASSERT_EQ(solver.call(12, a), 0);
+                ASSERT_GT(solver.iparm(14), 0);
+                EXPECT_EQ(solver.call(-22, z), blocks == 1 ? 0 : -4);
+                if (blocks == 1) expect_near(z.times(p.times({1, 2, 3})), {1, 2, 3}, 1e-9);
+                else EXPECT_EQ(z.a, p.a) << "the matrix is still there";
+                Values b = p.times(Values(p.n, 1)), x;
+                EXPECT_EQ(solver.call(33, a, b, x), 0);
+                EXPECT_LT(residual(p, x, b), 1e-12);
+            }
+}
+
+/// Zeros, ones and powers of ten lead to pivots of any size.
+TEST_F(Inverse, AgreesWithSolves)
+{
+    std::mt19937 random(1);
+    const auto below = [&](int count) { return int(random() % count); };
+    int compared = 0;
+    for (int run = 0; run < 2000; ++run) {
+        const int n = 4 + below(5), type = std::array{1, 3, -2, 6, 11, 13}[run % 6];
+        SCOPED_TRACE(testing::Message() << "run " << run << ", type " << type);
+        std::vector<vx::test::Complex> full(n * n);
+        for (int i = 0; i < n; ++i)
+            for (int j = i; j < n; ++j) full[i * n + j] = full[j * n + i] = (below(5) - 2) * std::pow(10, below(4) ? 0 : below(5) - 2.);
+        const Problem p = dense(type, n, full);
+        Solver solver(type), reference(type % 2 ? (p.is_complex() ? 13 : 11) : type);
+        solver.iparm(13) = below(2);
+        solver.iparm(30) = below(3);
+        reference.iparm(11) = reference.iparm(13) = reference.iparm(21) = 1;
+        Problem z = p, a = p, general = p;
+        general.type = type % 2 ? (p.is_complex() ? 13 : 11) : type;
+        Values unit(std::size_t(n) * n * p.parts()), x;
+        for (int i = 0; i < n; ++i) unit[std::size_t(i * n + i) * p.parts()] = 1;
+        if (solver.call(12, a) != 0 || reference.call(13, general, unit, x) != 0 || reference.iparm(14) > 0) continue;
+        const double largest = std::abs(*std::ranges::max_element(x, {}, [](double v) { return std::abs(v); }));
+        if (largest > 1e4 || solver.call(-22, z) != 0) continue;
+        ++compared;
+        for (int i = 0; i < n; ++i)
+            for (int k = z.ia[i] - 1; k < z.ia[i + 1] - 1; ++k) {
+                const int j = z.ja[k] - 1;
+                ASSERT_NEAR(z.a[k * p.parts()], x[(j * n + i) * p.parts()], 0.02 * largest) << i << ", " << j;
+            }
+    }
+    EXPECT_GT(compared, 1000);
 }
 
 TEST(FactorExport, SplitsLAndD)

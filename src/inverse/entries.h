@@ -20,8 +20,8 @@ std::shared_ptr<const Analysis> analysis_for_inverse(const Analysis& analysis, c
 ///
 /// Where diagonal blocks have factors of their own, the factor that becomes the inverse keeps its values: see copy_inverse().
 ///
-/// When rounding errors next to replaced pivots have spoilt the inverse, Failure is thrown with ErrorClass::numerical: values are as
-/// before, the factor holds nothing unless it was to be kept.
+/// When rounding errors next to small pivots have spoilt the inverse, small matrices get its entries from solves. For others Failure is thrown
+/// with ErrorClass::numerical, and values are as before. Either way the factor holds nothing, unless it was to be kept.
 ///
 /// Without the memory or the files that it takes, Failure is thrown with ErrorClass::inversion; values and factor are as before.
 InversionTimes inverse_entries(const Analysis& analysis, std::shared_ptr<Factor>& factor, const Rows& rows, Keep keep,
