@@ -234,6 +234,27 @@ TEST(IterativeMode, SmallFactorsAreExactUnlessLevelsAreWanted)
         }
 }
 
+TEST(IterativeMode, GridsInSpaceWithLittleRoomKeepNeighboursTogether)
+{
+    Problem p = grid(-2, 40, 40, 40, 5.95);
+    const std::vector<double> b = p.times(some_solution(p));
+    double steps[2];
+    for (const bool minimum_degree : {false, true}) {
+        Solver s(-2, 1, true);
+        s.dparm(2) = 1e-10;
+        s.dparm(7) = 1;
+        if (minimum_degree) s.iparm(2) = 4;
+        std::vector<double> x, right = b;
+        for (const int phase : {11, 22, 33}) {
+            ASSERT_EQ(s.call(phase, p, right, x), 0);
+            EXPECT_GT(s.iparm(18), p.entries() / 2) << phase;
+        }
+        EXPECT_LT(residual(p, x, b), 1e-9);
+        steps[minimum_degree] = s.dparm(35);
+    }
+    EXPECT_LT(steps[0], steps[1]);
+}
+
 TEST(IterativeMode, SparseFactorsAreExactWhateverTheirPivots)
 {
     constexpr int unknowns = 9000, constraints = 3;         // diagonal entries over many orders, each constraint with a third of the rest

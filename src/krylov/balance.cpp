@@ -6,7 +6,7 @@
 #include <numbers>
 #include <numeric>
 
-#include "order/level_structure.h"
+#include "krylov/spatial.h"
 #include "order/matching.h"
 #include "order/ordering.h"
 #include "sparse/adjacency.h"
@@ -25,36 +25,21 @@ std::vector<double> factors(const std::vector<double>& logarithms)
     return result;
 }
 
-/// Whether the graph looks like a large grid in space: no vertex stands out, and the levels by distance are wide. Exact factors of such
-/// matrices are huge. least, most: neighbours.
-bool is_spatial(const Pattern& graph, int least, int most, int levels)
-{
-    const double average = double(graph.entries()) / std::max(graph.n, 1);
-    return least > average / 3 && most < 3 * average && graph.n > 2 * std::sqrt(double(graph.n)) * levels;
-}
-
-/// Minimum degree, which suits networks. Where exact factors would be many times larger than the matrix, as on grids, incomplete ones are
-/// better in an order that keeps neighbours together, unless a few long rows forbid it. growth: how many times.
+/// Minimum degree, which suits networks. Where exact factors would be many times larger than the matrix, neighbours stay together, unless
+/// a few long rows forbid it. growth: how many times.
 std::vector<int> find_order(const Pattern& graph, double& growth)
 {
     constexpr double much_fill = 10, long_row = 50;
-    std::vector<int> near(graph.n), open(graph.n, 1), level_start(graph.n + 1);
-    int root = 0;
-    const int levels = graph.n > 0 ? find_far_root({graph, open.data()}, root, level_start.data(), near.data()) : 0;
-    int least = graph.n, most = 0;
-    for (int v = 0; v < graph.n; ++v) {
-        least = std::min(least, graph.start[v + 1] - graph.start[v]);
-        most = std::max(most, graph.start[v + 1] - graph.start[v]);
-    }
     growth = std::numeric_limits<double>::infinity();
-    if (!is_spatial(graph, least, most, levels)) {
+    if (!is_spatial(graph)) {
         const double entries = graph.entries() + graph.n;
         Evaluation exact = evaluate(graph, order(graph, {}, {.method = Plan::Method::amd}).perm, 1);
         growth = 2 * std::accumulate(exact.shape.count.begin(), exact.shape.count.end(), 0.0) / entries;
+        int most = 0;
+        for (int v = 0; v < graph.n; ++v) most = std::max(most, graph.start[v + 1] - graph.start[v]);
         if (growth < much_fill || most > long_row * entries / std::max(graph.n, 1)) return std::move(exact.perm);
     }
-    reverse_cuthill_mckee(graph, near.data(), open.data(), level_start.data());
-    return near;
+    return order_by_levels(graph);
 }
 
 template <class T> void scatter(std::span<const T> x, const std::vector<int>& position, const std::vector<double>& scale, std::span<T> z)

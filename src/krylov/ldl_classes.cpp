@@ -110,7 +110,7 @@ template <class T> void MultilevelLdl::build(precon& M, const Entries<T>& A)
     if (auto* const before = static_cast<MultilevelLdl*>(M.M); before && (M.phase == 22 || M.phase == 23 || M.iparam[mode_patient] != 0))
         first = before->part<T>().first;
     const bool levels = rules.levels > 0 && n > rules.smallest;
-    if (levels && int(first.order.size()) != n) first = find_order(A, rules.order, rules.threads);
+    if (levels && int(first.order.size()) != n) first = find_order(A, rules.order, rules.pivots.fill, rules.threads);
 
     if (M.phase == 11) {
         log::status(" Level Summary (without incomplete factorization):");

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "base/error.h"
+#include "krylov/spatial.h"
 #include "order/groups.h"
 #include "order/ordering.h"
 #include "order/preprocess.h"
@@ -30,14 +31,20 @@ Groups pairs_of(const std::vector<int>& partner)
     return groups;
 }
 
-/// Fills in order and filled.
-void find_order(const Rows& upper, const std::vector<int>& partner, bool dissects, int threads, LevelRows& result)
+/// Fills in order and filled, which is not known where neighbours stay together.
+void find_order(const Rows& upper, const std::vector<int>& partner, bool dissects, bool may_keep_together, int threads, LevelRows& result)
 {
     const Pattern graph = adjacency_of_triangle(upper);
     const bool slow = dissects && takes_long_by_minimum_degree(graph);
     const OrderingOptions options{.method = slow ? Plan::Method::dissection : Plan::Method::amd, .threads = threads};
     const Groups groups = pairs_of(partner);
     const bool paired = groups.count() < graph.n;
+    if (may_keep_together && is_spatial(graph)) {
+        Ordering near;
+        near.perm = order_by_levels(paired ? quotient(graph, groups) : graph);
+        result.order = paired ? expanded(near, groups).perm : std::move(near.perm);
+        return;
+    }
     Ordering found = paired ? expanded(order(quotient(graph, groups), groups.weights(), options), groups) : order(graph, {}, options);
     Evaluation exact = evaluate(graph, std::move(found.perm), threads);
     result.filled = std::accumulate(exact.shape.count.begin(), exact.shape.count.end(), std::int64_t(0));
@@ -85,8 +92,9 @@ template <class T> bool has_weak_diagonal(const Entries<T>& A, const std::vector
 
 } // namespace
 
-template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, int threads)
+template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, double fill, int threads)
 {
+    constexpr double little = 3;
     LevelRows result;
     std::vector<int> partner(A.rows.n);
     std::iota(partner.begin(), partner.end(), 0);
@@ -103,7 +111,9 @@ template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, in
         partner = std::move(found.partner);
         result.scale = found.scaling ? found.scaling->row : equilibrate(A);
     }
-    find_order(A.rows, partner, kind == LevelOrder::dissection || kind == LevelOrder::matched_dissection, threads, result);
+    const bool dissects = kind == LevelOrder::dissection || kind == LevelOrder::matched_dissection;
+    const bool has_little_room = fill > 0 && fill <= little;
+    find_order(A.rows, partner, dissects, dissects && has_little_room && !is_complex_value<T>, threads, result);    // waves need more steps so
     return result;
 }
 
@@ -134,8 +144,8 @@ template <class T> Sparse<T> arranged(const Entries<T>& A, const LevelRows& leve
     return result;
 }
 
-template LevelRows find_order(const Entries<double>&, LevelOrder, int);
-template LevelRows find_order(const Entries<Complex>&, LevelOrder, int);
+template LevelRows find_order(const Entries<double>&, LevelOrder, double, int);
+template LevelRows find_order(const Entries<Complex>&, LevelOrder, double, int);
 template Sparse<double> arranged(const Entries<double>&, const LevelRows&);
 template Sparse<Complex> arranged(const Entries<Complex>&, const LevelRows&);
 

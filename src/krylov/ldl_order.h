@@ -9,7 +9,8 @@ namespace vx {
 
 /// How the rows of a level are ordered and scaled. Matched rows stand side by side, so that they can form a pivot together. The others
 /// are matched, too, where the diagonal is too weak to do without. Dissections are left to graphs on which minimum degree takes long:
-/// incomplete factors are hardly ever better for them, and it takes a fraction of their time.
+/// incomplete factors are hardly ever better for them, and it takes a fraction of their time. On grids in space neighbours stay together
+/// instead, when there is little room for fill.
 enum class LevelOrder { identity, dissection, minimum_degree, matched_dissection, matched_minimum_degree };
 
 struct LevelRows {
@@ -18,8 +19,8 @@ struct LevelRows {
     std::int64_t filled = 0;            // entries of an exact factor in this order; 0: not known
 };
 
-/// In which order a level eliminates the rows of A, which is an upper triangle.
-template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, int threads);
+/// In which order a level eliminates the rows of A, which is an upper triangle. fill: as for LdlRules.
+template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, double fill, int threads);
 
 /// Both triangles of A, scaled, with its rows in the order of elimination; columns ascend in no row.
 template <class T> Sparse<T> arranged(const Entries<T>& A, const LevelRows& level);

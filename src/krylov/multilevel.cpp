@@ -52,7 +52,7 @@ Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, con
     Entries<T> left = A;
     while (left.rows.n > rules.smallest && int(levels_.size()) < rules.levels) {
         const bool known = levels_.empty() && !first.order.empty();
-        const LevelRows rows = known ? first : find_order(left, rules.order, rules.threads);
+        const LevelRows rows = known ? first : find_order(left, rules.order, rules.pivots.fill, rules.threads);
         const double growth = growth_of(left, rows);
         const bool sparse = rules.completes && growth <= 2;
         if (rules.completes && !sparse && is_small_factor(growth, rules.pivots.fill) && finish(left, false)) {
