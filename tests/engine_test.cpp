@@ -35,3 +35,22 @@ TEST(Engine, GivesTheSameBitsForEveryTeam)
         }
     }
 }
+
+TEST(Engine, GivesTheSameBitsWhenItIsPreparedForTheMatrix)
+{
+    for (const int type : {2, -2, 1, 11, 4, -4, 6, 3, 13})
+        for (const bool single : {false, has_single_precision(MatrixType(type))}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", single precision " << single);
+            const test::Problem p = test::random_grid(type, 25, 12, 2, 5), older = test::random_grid(type, 25, 12, 2, 6);
+            const Matrix matrix = test::view(p);
+            const auto analysis = analyse(matrix, {.type = matrix.type, .matching = Plan::Matching::pairs, .scaling = true}, nullptr);
+            const auto run = [&](const test::Problem& problem, Factor& factor) {
+                factorize({.analysis = *analysis, .matrix = test::view(problem), .options = {.single_precision = single}, .scaling = analysis->scaling}, factor);
+            };
+            Factor anew, again;
+            run(p, anew);
+            for (const test::Problem* problem : {&older, &older, &p}) run(*problem, again);
+            EXPECT_TRUE(same_bits(anew.lower, again.lower));
+            EXPECT_TRUE(same_bits(anew.upper, again.upper));
+        }
+}

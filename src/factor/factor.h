@@ -29,6 +29,8 @@ struct Summary {
     std::int64_t schur_entries = 0;
 };
 
+class EntryTargets;
+
 /// The numerical factor of one matrix number. Solves only read it, so threads may share it.
 ///
 /// Interchanges are recorded as LAPACK does, from 1 and relative to the supernode, negative for 2×2 pivots. Bunch–Kaufman
@@ -47,6 +49,7 @@ struct Factor {
     std::shared_ptr<const Scaling> scaling; // the one that was applied; null: none
     std::uint64_t matrix = 0;               // the fingerprint of its values
     double largest = 0;                     // modulus among them, for structural types
+    std::shared_ptr<const EntryTargets> targets;        // null: this is no small factor that was computed again
 
     Buffer<std::byte> lower, upper;         // values in the factor's own precision, laid out by the Analysis
     std::shared_ptr<FactorFiles> files;     // null: all values are in memory, else those of some supernodes at a time, see load()

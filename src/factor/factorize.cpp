@@ -5,6 +5,7 @@
 #include "factor/engine.h"
 #include "factor/file_by_file.h"
 #include "factor/factor.h"
+#include "factor/entry_targets.h"
 #include "factor/summary.h"
 #include "sparse/values.h"
 
@@ -85,6 +86,19 @@ void reserve(Buffer<std::byte>& buffer, std::size_t bytes)
     buffer = Buffer<std::byte>(bytes);
 }
 
+/// Puts the entries of the matrix into the factor when that is prepared for it; so it is from the second one with a scaling on.
+template <class F> bool enter(const Job& job, bool again, Factor& factor)
+{
+    const Analysis& a = job.analysis;
+    if (!again || !EntryTargets::suits(a, job.matrix.type)) {
+        factor.targets = nullptr;
+        return false;
+    }
+    if (!factor.targets || factor.targets->scaling() != factor.scaling) factor.targets = std::make_shared<EntryTargets>(a, factor.scaling);
+    factor.targets->enter<F>(a, job.matrix, factor);
+    return true;
+}
+
 /// Factors that can go to files.
 template <class Family>
 constexpr bool may_have_files = std::is_same_v<Family, Ldl<DoubleField>> || std::is_same_v<Family, Ldl<ComplexField>>;
@@ -114,6 +128,7 @@ void factorize(const Job& job, Factor& factor)
     const std::shared_ptr<const Scaling> scaling = has_matching(type) ? job.scaling : nullptr;
     const std::vector<char> active = allocating(Area::factor, [&] { return choose_supernodes(job, scaling, factor); });
 
+    const bool again = factor.holds == Factor::Holds::factor && factor.scaling == scaling && active.empty();
     factor.holds = Factor::Holds::nothing;
     factor.type = type;
     factor.options = job.options;
@@ -136,7 +151,10 @@ void factorize(const Job& job, Factor& factor)
             reserve(factor.lower, a.lower_values() * sizeof(T));
             reserve(factor.upper, a.upper_values() * sizeof(T));
         });
-        allocating(Area::work, [&] { Engine<Family>(job, factor, family, active).run(team_size(job.threads)); });
+        allocating(Area::work, [&] {
+            const bool entered = enter<typename Family::Field>(job, again, factor);
+            Engine<Family>(job, factor, family, active, entered).run(team_size(job.threads));
+        });
     });
     factor.summary = summarize(a, factor);
     factor.holds = Factor::Holds::factor;

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <memory>
+#include <utility>
+
+#include "factor/assembly.h"
+#include "factor/factor.h"
+
+namespace vx {
+
+/// Where each entry of the caller's matrix goes among the values of the factor, and what it is multiplied with. So all of them go there in one
+/// loop, which takes a third of the time of a walk through very small supernodes. Worth its memory for small factors that are computed again.
+class EntryTargets {
+public:
+    /// Conjugated entries would need a mark.
+    static bool suits(const Analysis& a, MatrixType type)
+    {
+        return !is_hermitian(type) && a.plan.files == 0 && a.entries <= 1 << 16 && a.lower_values() + a.upper_values() <= 1 << 17;
+    }
+
+    EntryTargets(const Analysis& a, std::shared_ptr<const Scaling> scaling)
+        : scaling_(std::move(scaling)), lower_(a.input.lower, scaling_ != nullptr), upper_(a.input.upper, scaling_ != nullptr)
+    {
+        const Entries entries(a, {}, scaling_.get());
+        for (int s = 0; s < a.supernodes(); ++s)
+            for (int c = 0; c < a.width(s); ++c) {
+                const int j = a.first(s) + c, *const rows = a.rows(s).data();
+                lower_.fill(entries.of_lower<DoubleField>(), j, rows, a.lower_start[s] + std::int64_t(c) * a.lower_height(s));
+                upper_.fill(entries.of_upper<DoubleField>(), j, rows, a.upper_start[s] + std::int64_t(c) * a.upper_height(s) - a.width(s));
+            }
+    }
+
+    const std::shared_ptr<const Scaling>& scaling() const { return scaling_; }
+
+    /// Sets all values of a factor to the entries of the matrix.
+    template <class F> void enter(const Analysis& a, const Matrix& matrix, Factor& factor) const
+    {
+        using T = typename F::Value;
+        const auto* const values = reinterpret_cast<const typename F::Input*>(matrix.values);
+        for (Buffer<std::byte>* const part : {&factor.lower, &factor.upper}) std::fill_n(part->data(), part->size(), std::byte(0));
+        lower_.enter(a.input.lower, values, reinterpret_cast<T*>(factor.lower.data()));
+        upper_.enter(a.input.upper, values, reinterpret_cast<T*>(factor.upper.data()));
+    }
+
+private:
+    struct Part {
+        Part(const InputMap::Part& map, bool scaled) : target(map.entry.size()), scale(scaled ? map.entry.size() : 0) {}
+
+        void fill(const EntryReader<DoubleField>& entries, int j, const int* rows, std::int64_t start)
+        {
+            for (int item = entries.first[j]; item < entries.first[j + 1]; ++item) {
+                const int place = entries.place[item] < 0 ? ~entries.place[item] : entries.place[item];
+                target[item] = int(start + place);
+                if (entries.own) scale[item] = entries.own[j] * entries.across[rows[place]];
+            }
+        }
+
+        template <class Input, class T> void enter(const InputMap::Part& map, const Input* values, T* to) const
+        {
+            const int *const entry = map.entry.data(), *const place = target.data();
+            const double* const factor = scale.data();
+            const std::size_t count = target.size();
+            if (scale.size() == 0) for (std::size_t k = 0; k < count; ++k) to[place[k]] = T(values[entry[k]]);
+            else for (std::size_t k = 0; k < count; ++k) to[place[k]] = T(values[entry[k]] * factor[k]);
+        }
+
+        Buffer<int> target;
+        Buffer<double> scale;           // empty: none
+    };
+
+    std::shared_ptr<const Scaling> scaling_;
+    Part lower_, upper_;
+};
+
+} // namespace vx
