@@ -85,6 +85,40 @@ TEST_F(Classes, SweepWithoutEndWhereNothingChangesAnyMore)
     }
 }
 
+TEST_F(Classes, FindConstraintsWithoutStoredZeros)
+{
+    Indices ia{0}, ja;
+    Values a;
+    for (unsigned i = 0; i < 150; ++i) {                // 100 unknowns in a row, whose pairs have equal values
+        if (i < 100) ja.push_back(i), a.push_back(4);
+        if (i < 99) ja.push_back(i + 1), a.push_back(-1);
+        if (i < 100) ja.push_back(100 + i / 2), a.push_back(i % 2 ? -1 : 1);
+        ia.push_back(unsigned(ja.size()));
+    }
+    const Matrix A = matrix(1, 150, ia, ja, a);
+    const Vector b = vector(random_values(150, 1));
+    for (const char* name : {"AUGBLOCK", "CP_DIRECT"}) {
+        const Preconditioner M(precon_new_by_name(name));
+        ASSERT_GT(precon_setup(M.get(), A.get()), 0) << name;
+        const Vector x = vector(Values(150));
+        EXPECT_LT(solve_gmres(A.get(), x.get(), b.get(), M.get(), 100, nullptr, 1e-8), 30) << name;
+        EXPECT_LT(relative_residual(A.get(), x.get(), b.get()), 1e-6) << name;
+    }
+}
+
+TEST_F(Classes, ServeMethodsThatExpectLinearOnes)
+{
+    const Matrix A = grid(12, 4.2);
+    const Vector b = vector(random_values(144, 1));
+    const Preconditioner M(precon_new_by_name("AMG"));          // smooths by GMRES
+    ASSERT_EQ(precon_setup(M.get(), A.get()), 1);
+    for (const auto method : {solve_gmres, solve_gmresdr}) {
+        const Vector x = vector(Values(144));
+        EXPECT_LT(method(A.get(), x.get(), b.get(), M.get(), 100, nullptr, 1e-8), 20);
+        EXPECT_LT(relative_residual(A.get(), x.get(), b.get()), 1e-6);
+    }
+}
+
 TEST_F(Classes, ServeGmresOrRefuse)
 {
     const std::set<std::string> refuse = {"PARILDLT", "SCHILDERS", "SAINV", "BAINV"};       // more needed than a name, or no method

@@ -127,7 +127,13 @@ Outcome solve_gmresdr(const Operator<double>& A, std::span<double> x, std::span<
         const bool is_new = problem.add(h), small = is_new && progress.step(problem.residual());
         if (!is_new || small || step >= options.steps) {
             correct();
-            return progress.end(step, small ? solved : is_new ? no_steps_left : broken_down);
+            if (!small) return progress.end(step, is_new ? no_steps_left : broken_down);
+            find_residual<double>(A, x, b, r);
+            const double before = std::exchange(r_norm, norm(r));
+            // A preconditioner that is not linear misleads the estimate.
+            if (progress.is_small(r_norm / 10) || !(r_norm < before / 2) || step >= options.steps) return progress.end(step, solved);
+            begin();
+            continue;
         }
         log::status("[GMRESDR step %3d,  rel.res.: %.3e,  rate: %2.3f]", step, progress.last(), progress.rate());
         normalize(V[j + 1], length, V[j + 1]);
