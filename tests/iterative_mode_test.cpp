@@ -165,6 +165,29 @@ TEST(IterativeMode, PhasesInAnyOrderWithNewValues)
     EXPECT_EQ(s.call(-1, p), 0);
 }
 
+TEST(IterativeMode, ExactFactorsFollowTheMatrix)
+{
+    for (const int type : {-2, 11}) {
+        Problem first = random_grid(type, 30, 30, 1, 5), other = random_grid(type, 10, 90, 1, 5);
+        Problem similar = first, different = first, singular = first;
+        for (double& value : similar.a) value *= 1 + 0.1 * std::sin(value);
+        for (std::size_t k = 0; k < different.a.size(); ++k) different.a[k] *= std::pow(10, int(k % 5) - 2);
+        std::fill_n(singular.a.begin(), singular.ia[1] - 1, 0);
+        for (int i = 1; i < singular.n; ++i)
+            for (int k = singular.ia[i] - 1; k < singular.ia[i + 1] - 1; ++k)
+                if (singular.ja[k] == 1) singular.a[k] = 0;
+        Solver s(type, 1, true);
+        int phase = 13;
+        for (Problem* p : {&first, &similar, &different, &other, &singular, &similar, &first}) {
+            std::vector<double> b = p->times(some_solution(*p)), x;
+            const int status = s.call(std::exchange(phase, 23), *p, b, x);
+            if (p == &singular) continue;                   // one way or the other
+            EXPECT_EQ(status, 0);
+            EXPECT_LT(residual(*p, x, b), 1e-6);
+        }
+    }
+}
+
 TEST(IterativeMode, HandlesKeepWhatIsTheirs)
 {
     Problem small = grid(-2, 10, 10, 1, 3), large = grid(-2, 30, 30, 1, 3);

@@ -195,10 +195,18 @@ BalancedCrout::BalancedCrout(precon& M, const smat& A) : work_(A.n)
     log::status(" - max. # levels:      %d", M.iparam[5]);
 
     const Entries<double> entries = vx::entries<double>(A);
-    balance_ = Balance(entries, Balance::Order::fill_reducing);
-    log::status(balance_.moves_rows() ? "USING MPS scaling." : "Permutation is the identical permutation!");
-    if (M.iparam[mode_completes] != 0 && is_small_factor(balance_.growth(), M.rparam[1])) {
-        exact_ = std::make_unique<ExactFactor<double>>(entries, std::max(M.iparam[mode_threads], 1));
+    BalancedCrout* const before = M.phase == 22 || M.phase == 23 ? kept<BalancedCrout>(&M) : nullptr;
+    const auto may_be_exact = [&] { return M.iparam[mode_completes] != 0 && is_small_factor(balance_.growth(), M.rparam[1]); };
+    if (before && before->exact_) {
+        balance_ = before->balance_;
+        if (may_be_exact() && before->exact_->renew(entries)) exact_ = std::move(before->exact_);
+    }
+    if (!exact_) {
+        balance_ = Balance(entries, Balance::Order::fill_reducing);
+        log::status(balance_.moves_rows() ? "USING MPS scaling." : "Permutation is the identical permutation!");
+        if (may_be_exact()) exact_ = std::make_unique<ExactFactor<double>>(entries, std::max(M.iparam[mode_threads], 1));
+    }
+    if (exact_) {
         M.iparam[7] = clamped(exact_->entries());
         if (exact_->error() == 0) return;
         exact_.reset();

@@ -1,9 +1,11 @@
 #include "krylov/exact.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/error.h"
 #include "base/vector.h"
+#include "sparse/algebra.h"
 #include "vextral.h"
 
 namespace vx {
@@ -26,13 +28,48 @@ template <class T> ExactFactor<T>::ExactFactor(const Entries<T>& A, int threads,
     iparm_[17] = -1;
     iparm_[32] = 1;
     iparm_[7] = -99;                                        // no refinement
-    error_ = call(analyse_only ? 11 : 12, nullptr, nullptr);
+    factorize(analyse_only ? 11 : 12);
+    if (perturbed_ > 0 && error_ == 0 && !analyse_only && explodes()) error_ = int(ErrorClass::numerical);
+}
+
+template <class T> void ExactFactor<T>::factorize(int phase)
+{
+    error_ = call(phase, nullptr, nullptr);
     positive_ = iparm_[21];
     negative_ = iparm_[22];
     perturbed_ = iparm_[13];
     log_determinant_ = dparm_[32];
     entries_ = iparm_[17] >= 0 ? iparm_[17] : -1000 * std::int64_t(iparm_[17]);
-    if (perturbed_ > 0 && error_ == 0 && !analyse_only && explodes()) error_ = int(ErrorClass::numerical);
+}
+
+template <class T> bool ExactFactor<T>::has_entries_of(const Entries<T>& A) const
+{
+    const int base = A.rows.base, count = int(column_.size());
+    return A.rows.n == n_ && A.rows.entries() == count && A.triangle == (type_ == -2 || type_ == 6) &&
+           std::equal(start_.begin(), start_.end(), A.rows.start, [=](int own, int other) { return own == other - base + 1; }) &&
+           std::equal(column_.begin(), column_.end(), A.rows.index, [=](int own, int other) { return own == other - base + 1; });
+}
+
+template <class T> bool ExactFactor<T>::renew(const Entries<T>& A)
+{
+    if (error_ != 0 || !has_entries_of(A)) return false;
+    const int perturbed = perturbed_;
+    value_.assign(A.values, A.values + value_.size());
+    factorize(22);
+    return error_ == 0 && perturbed_ <= perturbed && is_accurate(A);
+}
+
+/// Scaling and matching belong to the values of the analysis: others may want new ones.
+template <class T> bool ExactFactor<T>::is_accurate(const Entries<T>& A)
+{
+    constexpr double enough = 1e-6;
+    std::vector<T> b(n_), x(n_), r(n_);
+    for (int i = 0; i < n_; ++i) x[i] = i % 3 - 1.5;
+    multiply<T>(A, x, b);
+    if (!solve(b.data(), x.data())) return false;
+    multiply<T>(A, x, r);
+    for (int i = 0; i < n_; ++i) r[i] -= b[i];
+    return square_norm(n_, r.data()) <= enough * enough * square_norm(n_, b.data());
 }
 
 /// Whether replaced pivots are all that keeps solutions finite.

@@ -25,6 +25,10 @@ public:
     ExactFactor(const ExactFactor&) = delete;
     ExactFactor& operator=(const ExactFactor&) = delete;
 
+    /// Takes the values of a matrix with the same entries, for which the analysis holds. False when A isn't such a matrix, or when its
+    /// factor is worse than one with an analysis of its own may be: then this one is of no use any more.
+    bool renew(const Entries<T>& A);
+
     int size() const { return n_; }
     int error() const { return error_; }                    // of the factorization; a singular matrix has no factor
     /// x := A⁻¹ b, or with the transposed matrix; false, with x unchanged, when there is no factor.
@@ -37,6 +41,9 @@ public:
     std::int64_t entries() const { return entries_; }       // of the factor
 
 private:
+    bool has_entries_of(const Entries<T>& A) const;
+    void factorize(int phase);
+    bool is_accurate(const Entries<T>& A);
     bool explodes();
     int call(int phase, T* b, T* x, int columns = 1);
 

@@ -107,8 +107,12 @@ template <class T> void MultilevelLdl::build(precon& M, const Entries<T>& A)
     log_rules(M, rules);
     const int n = A.rows.n;
     auto& [first, factor] = part<T>();
-    if (auto* const before = static_cast<MultilevelLdl*>(M.M); before && (M.phase == 22 || M.phase == 23 || M.iparam[mode_patient] != 0))
+    const bool renews = M.phase == 22 || M.phase == 23, patient = M.iparam[mode_patient] != 0;
+    std::unique_ptr<ExactFactor<T>> exact;
+    if (auto* const before = static_cast<MultilevelLdl*>(M.M); before && (renews || patient)) {
         first = before->part<T>().first;
+        if (renews && !patient && before->part<T>().factor) exact = before->part<T>().factor->release_exact();
+    }
     const bool levels = rules.levels > 0 && n > rules.smallest;
     if (levels && int(first.order.size()) != n) first = find_order(A, rules.order, rules.pivots.fill, rules.threads);
 
@@ -120,7 +124,7 @@ template <class T> void MultilevelLdl::build(precon& M, const Entries<T>& A)
         log_level(0, n, count, n, A.rows.entries());
         return;
     }
-    factor = std::make_unique<Multilevel<T>>(A, rules, first);
+    factor = std::make_unique<Multilevel<T>>(A, rules, first, std::move(exact));
     const int count = int(factor->levels().size()) + (factor->exact() != nullptr);
     log::status("MILDLT took %f secs (%d levels).", clock.lap(), count);
     log_levels(*factor, n, A.rows.entries());

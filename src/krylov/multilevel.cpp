@@ -44,7 +44,8 @@ LdlRules complete(LdlRules rules)
 } // namespace
 
 template <class T>
-Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, const LevelRows& first) : threads_(rules.threads)
+Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, const LevelRows& first, std::unique_ptr<ExactFactor<T>> before)
+    : threads_(rules.threads), exact_(std::move(before))
 {
     const T* const target_of_all = reinterpret_cast<const T*>(rules.pivots.target);
     std::vector<T> target(target_of_all, target_of_all + (target_of_all ? A.rows.n : 0));
@@ -68,6 +69,7 @@ Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, con
         if (levels_.back().late == levels_.back().size) break;
     }
     if (left.rows.n > 0) finish(left, true);
+    else exact_.reset();
 }
 
 /// Eliminates what it can of A. Returns the rest, for which it leaves the target.
@@ -107,7 +109,8 @@ template <class T> bool Multilevel<T>::finish(const Entries<T>& A, bool must)
 {
     log::status("%s", "");
     log::status("Factorizing coarse grid matrix ...");
-    auto exact = std::make_unique<ExactFactor<T>>(A, threads_);
+    auto exact = std::move(exact_);
+    if (!exact || !exact->renew(A)) exact = std::make_unique<ExactFactor<T>>(A, threads_);
     if (!must && exact->error() != 0) return false;
     exact_ = std::move(exact);
     positive += exact_->positive();

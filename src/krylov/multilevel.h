@@ -33,14 +33,17 @@ public:
         std::vector<T> coarse;
     };
 
-    /// A: the upper triangle. first: the rows of the first level, as found before; empty: not known.
-    Multilevel(const Entries<T>& A, const MultilevelRules& rules, const LevelRows& first = {});
+    /// A: the upper triangle. first: the rows of the first level, as found before; empty: not known. before: the exact factor for another
+    /// matrix, whose analysis may hold.
+    Multilevel(const Entries<T>& A, const MultilevelRules& rules, const LevelRows& first = {}, std::unique_ptr<ExactFactor<T>> before = {});
 
     /// y := M⁻¹ x from level k on. The arrays may be the same.
     void apply(const T* x, T* y, std::size_t k = 0);
 
     const std::vector<Level>& levels() const { return levels_; }
     const ExactFactor<T>* exact() const { return exact_.get(); }
+    /// The exact factor of the whole matrix, if that is all there is.
+    std::unique_ptr<ExactFactor<T>> release_exact() { return levels_.empty() ? std::move(exact_) : nullptr; }
     std::size_t bytes() const;                              // without the exact factor
 
     int positive = 0, negative = 0, perturbed = 0;          // eigenvalues, of real matrices only
