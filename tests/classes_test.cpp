@@ -7,6 +7,7 @@
 #include <set>
 #include <string>
 
+#include "support/iterations.h"
 #include "support/records.h"
 
 using namespace vx::test;
@@ -170,5 +171,15 @@ TEST_F(Classes, GiveNumbersOrRefuseOddMatrices)
             if (!made || !y || c.overflows) return;
             for (const double value : values(y)) EXPECT_TRUE(std::isfinite(value));
         });
+    }
+}
+
+TEST_F(Classes, WithOddParametersServeEveryMethodOrRefuse)
+{
+    std::mt19937 random(1);
+    for (int run = 0; run < 10000; ++run) {
+        std::vector<std::uint8_t> script(1000);
+        for (auto& byte : script) byte = std::uint8_t(random());
+        ASSERT_EQ(find_wrong_iteration(script.data(), script.size()), "") << "run " << run;
     }
 }

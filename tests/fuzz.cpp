@@ -7,15 +7,17 @@
 
 #include "support/answers.h"
 #include "support/hostile.h"
+#include "support/iterations.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t size)
 {
     if (size == 0) return 0;
-    if (bytes[0] % 2 == 0) {
+    const int kind = bytes[0] % 4;
+    if (kind < 2) {
         vx::test::run_script(bytes + 1, size - 1);
         return 0;
     }
-    const std::string wrong = vx::test::find_wrong_answer(bytes + 1, size - 1);
+    const std::string wrong = (kind == 2 ? vx::test::find_wrong_answer : vx::test::find_wrong_iteration)(bytes + 1, size - 1);
     if (wrong.empty()) return 0;
     std::fprintf(stderr, "wrong answer: %s\n", wrong.c_str());
     std::abort();

@@ -11,6 +11,7 @@
 #include "base/error.h"
 #include "base/part_file.h"
 #include "base/threads.h"
+#include "dense/ldl.h"
 #include "inverse/single_entries.h"
 #include "solve/refine.h"
 #include "sparse/permutation.h"
@@ -272,17 +273,21 @@ private:
     std::vector<double> values_;
 };
 
-/// The columns that belong to the smallest pivots, where an inverse goes wrong first.
+/// The columns of the smallest pivots that have large entries below them, where an inverse goes wrong first.
 std::vector<int> doubtful_columns(const Analysis& a, const Factor& factor, int count)
 {
     std::vector<std::pair<double, int>> pivots(a.n);
     with_value_type(factor, [&]<class T>(T) {
         for (int s = 0; s < a.supernodes(); ++s) {
-            const Block<const T> d = factor.pivots<T>(a, s);
-            for (int k = 0; k < d.cols; ++k) {
+            const Block<const T> l = factor.lower_block<T>(a, s);
+            const auto note = [&](int k, const T& pivot) {
+                double below = 1;
+                for (int i = l.cols; i < l.rows; ++i) below = std::max<double>(below, std::abs(l(i, k)));
                 const int column = a.perm[a.first(s) + k];
-                pivots[a.first(s) + k] = {std::abs(d(k, k)), a.matched_row.empty() ? column : a.matched_row[column]};
-            }
+                pivots[a.first(s) + k] = {std::abs(pivot) / below, a.matched_row.empty() ? column : a.matched_row[column]};
+            };
+            for_each_pivot(&factor.row_pivot[a.first(s)], l.cols, [&](int k) { note(k, l(k, k)); },
+                           [&](int k) { note(k, l(k + 1, k)), note(k + 1, l(k + 1, k)); });
         }
     });
     count = std::min(count, a.n);
@@ -303,8 +308,8 @@ public:
           quick_(double(analysis.n) * double(analysis.lower_values() + analysis.upper_values()) < 1e8)
     {
         const bool replaced = factor.summary.perturbed > 0;
-        constexpr int some = 32, few = 8;
-        const int count = analysis.n <= some || (replaced && quick_) ? analysis.n : replaced ? some : few;
+        constexpr int small = 100;
+        const int count = analysis.n <= small || (replaced && quick_) ? analysis.n : replaced ? 32 : 8;
         known_.emplace(analysis, factor, matrix, doubtful_columns(analysis, factor, count), threads);
     }
 
