@@ -158,8 +158,32 @@ TEST(Pivots, WhoseSignsMayBeWrongAreNotTrusted)
                 EXPECT_TRUE(solver.iparm(14) > 0 || solver.iparm(23) == negative) << "seed " << seed;
                 if (!c.lost) { EXPECT_EQ(solver.iparm(14), 0) << "seed " << seed; }
             }
+            printf("n %d size %g pairs %d wrong %d\n", c.n, c.size, pairs, wrong);
             EXPECT_EQ(wrong > 0, c.lost);
         }
+}
+
+/// [-e·I, B; Bᵀ, e·I] has as many negative eigenvalues as B has rows, however small e is. With more columns the last pivot is about e, and the
+/// first ones cause errors of about 1e-16 / e.
+TEST(Pivots, WithWrongSignsAreCountedAnew)
+{
+    constexpr int rows = 2, n = 5;
+    constexpr double e = 1e-9;
+    for (unsigned seed = 1; seed <= 40; ++seed) {
+        const std::vector<double> random = random_vector(rows * n, seed);
+        std::vector<Entry> entries;
+        for (int i = 0; i < n; ++i) {
+            entries.push_back({i, i, i < rows ? -e : e});
+            for (int j = rows; i < rows && j < n; ++j) entries.push_back({i, j, random[i * n + j]});
+        }
+        Problem p = from_entries(-2, n, entries);
+        Solver solver(-2);
+        solver.iparm(5) = solver.iparm(21) = solver.iparm(30) = 1;
+        solver.iparm(10) = 12;
+        solver.perm = {1, 2, 3, 4, 5};
+        ASSERT_EQ(solver.call(12, p), 0);
+        EXPECT_EQ(solver.iparm(23), rows) << "seed " << seed;
+    }
 }
 
 TEST(Pivots, OfFailedFactorizationsAreNotCounted)

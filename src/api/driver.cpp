@@ -21,6 +21,7 @@
 #include "base/threads.h"
 #include "base/timer.h"
 #include "factor/summary.h"
+#include "solve/signs.h"
 #include "solve/singular.h"
 
 namespace vx {
@@ -170,7 +171,7 @@ void Call::factorize()
                       "the matrix is singular: rounding errors are all that is left of a pivot");
     }
     if (int& replaced = slot.factor->summary.perturbed; r_.type == -2 && replaced == 0)
-        replaced = has_doubtful_signs(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
+        replaced = mend_inertia(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
     slot.seconds = times_.factorization = wall_seconds() - prepared;
     slot.steps = 4;
     return_size();

@@ -9,10 +9,6 @@ namespace vx {
 /// taken as it is.
 bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
 
-/// Whether rounding errors may have turned signs of pivots, so that the inertia of a real symmetric factor is not that of the matrix. Costs
-/// half a solve when pivots are of very different size, else nothing.
-bool has_doubtful_signs(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
-
 /// From the order of elimination to that of the pivots. Interchanges of 1×1 and 2×2 pivots are those of LAPACK, inside each
 /// supernode.
 void interchange(const Analysis& analysis, const Factor& factor, int* perm);

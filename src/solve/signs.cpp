@@ -1,0 +1,205 @@
+#include "solve/signs.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <optional>
+#include <vector>
+
+#include "base/vector.h"
+#include "dense/ldl.h"
+#include "sparse/product.h"
+
+namespace vx {
+
+namespace {
+
+/// Compares a matrix A with the product F of its factors: both have the same inertia unless some matrix between them is singular.
+/// Vectors are in factor order, where F is D and A is M = L⁻¹·A·L⁻ᵀ, several after each other.
+class SignCheck {
+public:
+    SignCheck(const Matrix& matrix, const Analysis& a, const Factor& factor, int threads)
+        : a_(a), factor_(factor), threads_(threads), product_(matrix, false, threads) {}
+
+    /// The sum of |yᵀ·(M - D)·y| for so many random y that give each pivot a term of about 1. Where signs are wrong,
+    /// |D|^-½·(M - D)·|D|^-½ has an eigenvalue of at least 1, and few y hide it.
+    double difference(int count)
+    {
+        std::vector<double> terms(count);
+        Vectors y(size(count)), x(size(count));
+        for (int c = 0; c < count; ++c) terms[c] = choose(y.data() + size(c));
+        step(-3, count, y.data(), x.data());                    // L⁻ᵀ·y
+        product_.multiply(count, x.data(), y.data());
+        double sum = 0;
+        for (int c = 0; c < count; ++c) sum += std::abs(dot(a_.n, x.data() + size(c), y.data() + size(c)) - terms[c]);
+        return sum;
+    }
+
+    /// How many negative eigenvalues A has more than F. Nothing when many pivots are wrong, or A is singular but for rounding errors.
+    std::optional<int> missing_negative()
+    {
+        if (!find_wrong_pivots()) return {};
+        const int count = int(wrong_.size());
+        Vectors y(size(count)), x(size(count));
+        std::fill_n(y.data(), y.size(), 0.0);
+        for (int c = 0; c < count; ++c) y[size(c) + wrong_[c]] = 1;
+        for (int round = 0; round < 4; ++round) {               // until M·y is zero at all other pivots
+            Vectors next(y.size());
+            leave(count, y.data(), next.data());
+            for (int c = 0; c < count; ++c)
+                for (const int k : wrong_) next[size(c) + k] = y[size(c) + k];
+            std::swap(y, next);
+        }
+        step(-3, count, y.data(), x.data());
+        return compare_inertia(count, x.data());
+    }
+
+private:
+    using Vectors = Buffer<double>;
+    static constexpr int most = 8;                              // wrong pivots
+
+    std::size_t size(int count) const { return std::size_t(a_.n) * count; }
+    void step(int number, int count, const double* in, double* out) const
+    {
+        solve(a_, factor_, {.step = number, .threads = threads_}, count, in, out);
+    }
+
+    double random()
+    {
+        random_ = random_ * 1664525 + 1013904223;
+        return std::copysign(0.5 + (random_ >> 8 & 0xffff) * 0x1p-16, int(random_));
+    }
+
+    /// Returns yᵀ·D·y. What belongs to a Schur complement gets zeros.
+    double choose(double* y) { return factor_.options.single_precision ? choose_as<float>(y) : choose_as<double>(y); }
+    template <class T> double choose_as(double* y)
+    {
+        double sum = 0;
+        for (int s = 0; s < a_.supernodes(); ++s) {
+            const Block<const T> d = factor_.pivots<T>(a_, s);
+            double* const own = y + a_.first(s);
+            if (a_.is_schur(s)) {
+                std::fill_n(own, d.cols, 0);
+                continue;
+            }
+            for_each_pivot(&factor_.row_pivot[a_.first(s)], d.cols,
+                [&](int k) {
+                    const double pivot = d(k, k);
+                    own[k] = random() / std::sqrt(std::abs(pivot));
+                    sum += pivot * own[k] * own[k];
+                },
+                [&](int k) {
+                    const double first = d(k, k), joint = d(k + 1, k), second = d(k + 1, k + 1), size = std::abs(joint);
+                    const double balance = std::max(std::abs(second), size) / std::max(std::abs(first), size);
+                    own[k] = random() * std::sqrt(balance / size);
+                    own[k + 1] = random() / std::sqrt(balance * size);
+                    sum += first * own[k] * own[k] + 2 * joint * own[k] * own[k + 1] + second * own[k + 1] * own[k + 1];
+                });
+        }
+        return sum;
+    }
+
+    /// result := y - D⁻¹·M·y
+    void leave(int count, const double* y, double* result)
+    {
+        Vectors x(size(count));
+        step(-3, count, y, x.data());
+        product_.multiply(count, x.data(), result);
+        step(1, count, result, x.data());
+        step(-2, count, x.data(), result);
+        for_each_index(x.size(), [=](std::int64_t i) { result[i] = y[i] - result[i]; });
+    }
+
+    /// Those that leave much of a random vector. Returns false when they are too many.
+    bool find_wrong_pivots()
+    {
+        constexpr double much = 0.01;
+        Vectors y(a_.n), rest(a_.n);
+        for (;;) {
+            choose(y.data());
+            for (const int k : wrong_) y[k] = 0;
+            leave(1, y.data(), rest.data());
+            for (const int k : wrong_) rest[k] = 0;
+            const std::size_t before = wrong_.size();
+            for (int k = 0; k < a_.n; ++k) {
+                if (std::abs(rest[k]) <= much * std::abs(y[k])) continue;
+                if (wrong_.size() + 2 > most) return false;
+                const auto [first, width] = pivot_of(k);
+                for (int i = first; i < first + width; ++i)
+                    if (y[i] != 0) wrong_.push_back(i), y[i] = rest[i] = 0;
+            }
+            if (wrong_.size() == before) return before > 0;
+        }
+    }
+
+    /// Where the pivot begins that column k belongs to, and how wide it is.
+    std::pair<int, int> pivot_of(int k) const
+    {
+        const int* const pivot = factor_.row_pivot.data();
+        std::pair<int, int> result{k, 1};
+        const int s = a_.supernode_of[k], start = a_.first(s);
+        for_each_pivot(pivot + start, a_.width(s), [](int) {},
+                       [&](int i) { if (k == start + i || k == start + i + 1) result = {start + i, 2}; });
+        return result;
+    }
+
+    /// Of Xᵀ·A·X and of the wrong pivots. Errors of X count by their squares alone.
+    std::optional<int> compare_inertia(int count, const double* x)
+    {
+        Vectors ax(size(count)), sizes(size(count));
+        std::vector<Fit> unused(count);
+        product_.residual(count, x, nullptr, ax.data(), unused.data(), sizes.data());
+        double g[most * most], noise = 0;
+        for (int j = 0; j < count; ++j) {
+            for (int i = j; i < count; ++i) g[i + j * count] = dot(a_.n, x + size(i), ax.data() + size(j));
+            const auto term = [own = x + size(j), all = sizes.data() + size(j)](std::int64_t i) { return std::abs(own[i]) * all[i]; };
+            noise = std::max(noise, sum(a_.n, term));
+        }
+        noise *= 8 * std::numeric_limits<double>::epsilon();
+        int pivot[most], negative = 0;
+        bool clear = true;
+        const Block<double> d(g, count, count, count);
+        factorize_ldl<DoubleField>(PivotRule::bunch_kaufman, d, pivot, TinyPivot<double>(0));
+        for_each_pivot(pivot, count, [&](int k) { clear &= std::abs(d(k, k)) > noise, negative += d(k, k) < 0; },
+                       [&](int k) { clear &= std::abs(d(k + 1, k)) > noise, ++negative; });
+        if (!clear) return {};
+        for (const int k : wrong_) negative -= is_negative(k);
+        return negative;
+    }
+
+    /// Of a 2×2 pivot, one is.
+    bool is_negative(int k) const
+    {
+        const auto [first, width] = pivot_of(k);
+        const int s = a_.supernode_of[k];
+        return width == 2 ? k == first : factor_.pivots<double>(a_, s)(k - a_.first(s), k - a_.first(s)) < 0;
+    }
+
+    const Analysis& a_;
+    const Factor& factor_;
+    const int threads_;
+    Product product_;
+    std::vector<int> wrong_;
+    unsigned random_ = 1;
+};
+
+} // namespace
+
+bool mend_inertia(const Matrix& matrix, const Analysis& a, Factor& factor, int threads)
+{
+    constexpr double even = 0.05;                       // errors hardly grow then
+    Summary& summary = factor.summary;
+    const double largest = std::max(summary.largest_pivot, factor.scaling ? 1 : factor.largest);
+    if (summary.least_pivot > even * largest) return false;
+    // One direction in sixty has so small a part of an eigenvector that the first look misses it.
+    SignCheck check(matrix, a, factor, threads);
+    if (check.difference(1) < 4e-4 || check.difference(8) < 0.1) return false;
+    if (factor.files || factor.options.single_precision || a.plan.schur > 0) return true;
+    if (const std::optional<int> missing = check.missing_negative()) {
+        summary.negative += *missing;
+        summary.positive -= *missing;
+    }
+    return true;
+}
+
+} // namespace vx
