@@ -5,12 +5,12 @@
 #include <limits>
 #include <numbers>
 #include <numeric>
+#include <utility>
 
 #include "krylov/spatial.h"
 #include "order/matching.h"
 #include "order/ordering.h"
 #include "sparse/adjacency.h"
-#include "sparse/arrange.h"
 #include "symbolic/elimination_tree.h"
 
 namespace vx {
@@ -76,18 +76,24 @@ template <class T> Balance::Balance(const Entries<T>& A, Order wanted)
 
 template <class T> Sparse<T> Balance::matrix(const Entries<T>& A) const
 {
-    std::vector<Placed> entries;
-    std::vector<T> scaled;
-    entries.reserve(A.rows.entries());
-    scaled.reserve(A.rows.entries());
-    A.each([&](int i, int j, T value) {
-        entries.push_back({row_.position[i], column_.position[j], int(entries.size())});
-        scaled.push_back(value * (row_.scale[i] * column_.scale[j]));
-    });
-    Arranged arranged = arrange(A.rows.n, A.columns, entries);
-    Sparse<T> result{A.columns, false, std::move(arranged.start), std::move(arranged.column), {}};
-    result.value.reserve(scaled.size());
-    for (const int source : arranged.source) result.value.push_back(scaled[source]);
+    const int n = A.rows.n, count = A.rows.entries();
+    Sparse<T> result{A.columns, false, std::vector<int>(n + 1), LargeVector<int>(count), LargeVector<T>(count)};
+    for (int i = 0; i < n; ++i) result.start[row_.position[i] + 1] = A.rows.end(i) - A.rows.first(i);
+    std::partial_sum(result.start.begin(), result.start.end(), result.start.begin());
+    std::vector<std::pair<int, T>> row;
+    for (int i = 0; i < n; ++i) {
+        row.clear();
+        for (int k = A.rows.first(i); k < A.rows.end(i); ++k) {
+            const int j = A.rows.index[k];
+            row.emplace_back(column_.position[j], A.values[k] * (row_.scale[i] * column_.scale[j]));
+        }
+        std::ranges::sort(row, {}, &std::pair<int, T>::first);
+        int place = result.start[row_.position[i]];
+        for (const auto& [j, value] : row) {
+            result.column[place] = j;
+            result.value[place++] = value;
+        }
+    }
     return result;
 }
 

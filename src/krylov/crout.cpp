@@ -10,8 +10,14 @@
 
 namespace vx {
 
-/// The elimination: what a factor needs only while it grows.
-class CroutElimination {
+namespace {
+
+Failure too_large() { return {ErrorClass::numerical, 0, "The incomplete factor became too large."}; }
+
+} // namespace
+
+/// The elimination: what a factor needs only while it grows. V: what L and U are kept in.
+template <class V> class CroutElimination {
 public:
     CroutElimination(const Sparse<double>& A, const CroutRules& rules, CroutFactor& factor)
         : n_(A.rows()), rules_(rules), f_(factor), upper_(factor.upper_, n_), lower_(factor.lower_, n_), sum_(n_), used_(n_)
@@ -20,11 +26,13 @@ public:
         const std::size_t room = std::size_t(1.5 * double(A.column.size()));
         for (CroutFactor::Half* half : {&f_.upper_, &f_.lower_}) {
             half->index.reserve(room);
-            half->value.reserve(room);
+            half->template values<V>().reserve(room);
         }
         f_.pivot_.reserve(n_);
-        for (int k = 0; k < n_; ++k) eliminate(k, A, turned);
+        for (int k = 0; k < n_ && fits_; ++k) eliminate(k, A, turned);
     }
+
+    bool fits() const { return fits_; }         // no value was too large for V
 
 private:
     /// A triangle with a list, for each row and column k, of the finished vectors whose next entry lies there.
@@ -62,12 +70,13 @@ private:
         if (rules_.pattern_only && from == k && std::abs(sum_[k]) < 1e-20) sum_[k] = 1;
         for (int i = other.head[k], following; i != -1; i = following) {
             following = other.next[i];
-            const double factor = other.half.value[other.live[i]];
+            const double factor = other.half.template values<V>()[other.live[i]];
+            const V* const value = own.half.template values<V>().data();
             for (std::size_t e = own.live[i], end = own.half.start[i + 1]; e < end; ++e) {
                 const int j = own.half.index[e];
                 if (rules_.pattern_only && !used_[j]) continue;
                 touch(j);
-                sum_[j] -= factor * own.half.value[e];
+                sum_[j] -= factor * value[e];
             }
             ++other.live[i];
             other.hang(i);
@@ -95,7 +104,8 @@ private:
         std::sort(place_.begin(), place_.end());
         for (const int j : place_) {
             half.index.push_back(j);
-            half.value.push_back(sum_[j] / divisor);
+            half.template values<V>().push_back(V(sum_[j] / divisor));
+            fits_ = fits_ && std::isfinite(half.template values<V>().back());
         }
         half.start.push_back(half.index.size());
     }
@@ -109,7 +119,7 @@ private:
             pivot = std::copysign(std::max(rules_.least_pivot, std::numeric_limits<double>::min()), pivot > 0 ? 1.0 : -1.0);
             if (f_.replaced++ == 0) f_.first_replaced = k;
         }
-        if (!std::isfinite(pivot)) throw Failure(ErrorClass::numerical, 0, "The incomplete factor became too large.");
+        if (!std::isfinite(pivot)) throw too_large();
         f_.pivot_.push_back(pivot);
         upper_.live[k] = f_.upper_.index.size();
         keep(k, computed, 1, f_.upper_, f_.largest_upper);
@@ -128,18 +138,14 @@ private:
     std::vector<double> sum_;
     std::vector<char> used_;
     std::vector<int> place_;
+    bool fits_ = true;
 };
 
-CroutFactor::CroutFactor(const Sparse<double>& A, const CroutRules& rules) { CroutElimination(A, rules, *this); }
-
-void CroutFactor::round_to_single()
+CroutFactor::CroutFactor(const Sparse<double>& A, const CroutRules& rules)
 {
-    const auto fits = [](double value) { return std::abs(value) <= double(std::numeric_limits<float>::max()); };
-    if (!std::ranges::all_of(lower_.value, fits) || !std::ranges::all_of(upper_.value, fits)) return;
-    for (Half* half : {&lower_, &upper_}) {
-        half->single.assign(half->value.begin(), half->value.end());
-        std::vector<double>().swap(half->value);
-    }
+    if (rules.single && CroutElimination<float>(A, rules, *this).fits()) return;
+    *this = {};
+    if (!CroutElimination<double>(A, rules, *this).fits()) throw too_large();
 }
 
 void CroutFactor::solve(std::span<double> x) const
@@ -217,8 +223,8 @@ BalancedCrout::BalancedCrout(precon& M, const smat& A) : work_(A.n)
         .base = style == 2 ? CroutRules::Base::largest : CroutRules::Base::pivot,
         .most = int(std::min<double>(room, A.n)),
         .least_pivot = M.rparam[2],
+        .single = M.rparam[0] > std::numeric_limits<float>::epsilon(),
     });
-    if (M.rparam[0] > std::numeric_limits<float>::epsilon()) factor_.round_to_single();
     M.iparam[7] = clamped(std::int64_t(factor_.entries()));
     report(factor_, A.nnz, wall_seconds() - start);
 }

@@ -16,6 +16,7 @@ struct CroutRules {
     Base base = Base::pivot;
     int most = 0;                   // entries of each row of U and column of L
     double least_pivot = 0;         // smaller ones are replaced by it
+    bool single = false;            // L and U are kept in single precision, unless some value is too large for that
 };
 
 /// A ≈ L (D + U), row k of U and column k of L together: Crout's order. L has ones on its diagonal, which are not stored.
@@ -26,9 +27,6 @@ public:
 
     /// x := (D + U)⁻¹ L⁻¹ x
     void solve(std::span<double> x) const;
-    /// Solves take half the memory traffic from now on, unless some value is too large for that.
-    void round_to_single();
-
     std::size_t entries() const { return lower_.index.size() + upper_.index.size() + pivot_.size(); }
     std::size_t lower_entries() const { return lower_.index.size(); }
     std::size_t upper_entries() const { return upper_.index.size(); }
@@ -38,8 +36,19 @@ public:
     double largest_lower = 0, largest_upper = 0;
 
 private:
-    friend class CroutElimination;
-    struct Half { std::vector<std::size_t> start{0}; std::vector<int> index; std::vector<double> value; std::vector<float> single; };
+    template <class V> friend class CroutElimination;
+    struct Half {
+        template <class V> auto& values()
+        {
+            if constexpr (std::is_same_v<V, float>) return single;
+            else return value;
+        }
+
+        std::vector<std::size_t> start{0};
+        LargeVector<int> index;
+        LargeVector<double> value;
+        LargeVector<float> single;
+    };
 
     template <class V> void solve(const V* lower, const V* upper, std::span<double> x) const;
 

@@ -117,6 +117,8 @@ template <class T> Sparse<T> copy(const Entries<T>& A)
 template <class T> Sparse<T> sorted_copy(const Rows& rows, bool triangle, const T* values)
 {
     Sparse<T> result{rows.n, triangle, {}, {}, {}};
+    result.start.reserve(rows.n + 1);
+    result.column.reserve(rows.entries());
     for (int i = 0; i <= rows.n; ++i) result.start.push_back(rows.start[i] - rows.base);
     for (int k = 0; k < rows.entries(); ++k) result.column.push_back(rows.column(k));
     result.value.assign(values, values + rows.entries());
