@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "base/threads.h"
+#include "base/vectorized.h"
 #include "krylov/sparse_dot.h"
 #include "sparse/group.h"
 
@@ -115,7 +116,7 @@ auto LdlSweeps<T>::pack(const typename LdlFactor<T>::Column& c, const std::vecto
 }
 
 /// x[place] -= the rows from .. to-1 of a pivot's columns times its own part of the vector
-template <class T, class V> inline void push(bool wide, const V* l, const int* place, int from, int to, T own, T second, T* x)
+template <class T, class V> INLINE void push(bool wide, const V* l, const int* place, int from, int to, T own, T second, T* x)
 {
     if (!wide)
         for (int i = from; i < to; ++i) x[place[i]] -= T(l[i]) * own;
@@ -123,44 +124,57 @@ template <class T, class V> inline void push(bool wide, const V* l, const int* p
         for (int i = from; i < to; ++i) x[place[i]] -= T(l[2 * i]) * own + T(l[2 * i + 1]) * second;
 }
 
+/// Some pivots after each other. What they subtract from rows outside of their branch goes to `outside`.
+template <class T, class V, class Pivot>
+VECTORIZED void push_all(const Pivot* first, const Pivot* last, const V* values, const int* places, T* x, T* outside)
+{
+    for (const Pivot* p = first; p < last; ++p) {
+        const T own = x[p->at], second = p->wide ? x[p->at + 1] : T();
+        push(p->wide, values + p->value, places + p->place, 0, p->inner, own, second, x);
+        push(p->wide, values + p->value, places + p->place, p->inner, p->size, own, second, outside);
+    }
+}
+
+/// The way back, beginning with the last one.
+template <class T, class V, class Pivot> VECTORIZED void pull_all(const Pivot* first, const Pivot* last, const V* values, const int* places, T* x)
+{
+    for (const Pivot* p = last; p-- > first;) {
+        const int* const place = places + p->place;
+        const V* const l = values + p->value;
+        if (!p->wide) {
+            x[p->at] = x[p->at] * p->d - sparse_dot<1>(l, place, p->size, x)[0];
+            continue;
+        }
+        const auto [one, other] = sparse_dot<2>(l, place, p->size, x);
+        const T own = x[p->at], second = x[p->at + 1];
+        x[p->at] = own * p->d + second * p->e - one;
+        x[p->at + 1] = own * p->e + second * p->f - other;
+    }
+}
+
 template <class T> template <class V> void LdlSweeps<T>::forward(const V* values, T* x, int threads) const
 {
     const int behind = int(rows_.size()) - split_;
-    const auto down = [&](const Pivot& p, int from, int to, T* target) {
-        push(p.wide, values + p.value, place_.data() + p.place, from, to, x[p.at], p.wide ? x[p.at + 1] : T(), target);
+    const auto down = [&](int task, T* outside) {
+        push_all(pivots_.data() + first_[task], pivots_.data() + first_[task + 1], values, place_.data(), x, outside);
     };
     for_each_in_turn(threads, tasks, [&](int t) {
         T* const apart = apart_.data() + std::size_t(t) * behind;
         std::fill_n(apart, behind, T());
-        for (std::size_t k = first_[t]; k < first_[t + 1]; ++k) {
-            const Pivot& p = pivots_[k];
-            down(p, 0, p.inner, x);
-            down(p, p.inner, p.size, apart - split_);
-        }
+        down(t, apart - split_);
     });
     for (int t = 0; t < tasks; ++t)
         for (int i = 0; i < behind; ++i) x[split_ + i] += apart_[std::size_t(t) * behind + i];
-    for (std::size_t k = first_[tasks]; k < first_[tasks + 1]; ++k) down(pivots_[k], 0, pivots_[k].size, x);
+    down(tasks, x);
 }
 
 template <class T> template <class V> void LdlSweeps<T>::backward(const V* values, T* x, int threads) const
 {
-    const auto up = [&](const Pivot& p) {
-        const int* const place = place_.data() + p.place;
-        const V* const l = values + p.value;
-        if (!p.wide) {
-            x[p.at] = x[p.at] * p.d - sparse_dot<1>(l, place, p.size, x)[0];
-            return;
-        }
-        const auto [first, second] = sparse_dot<2>(l, place, p.size, x);
-        const T own = x[p.at], other = x[p.at + 1];
-        x[p.at] = own * p.d + other * p.e - first;
-        x[p.at + 1] = own * p.e + other * p.f - second;
+    const auto up = [&](int task) {
+        pull_all(pivots_.data() + first_[task], pivots_.data() + first_[task + 1], values, place_.data(), x);
     };
-    for (std::size_t k = first_[tasks + 1]; k-- > first_[tasks];) up(pivots_[k]);
-    for_each_in_turn(threads, tasks, [&](int t) {
-        for (std::size_t k = first_[t + 1]; k-- > first_[t];) up(pivots_[k]);
-    });
+    up(tasks);
+    for_each_in_turn(threads, tasks, up);
 }
 
 template <class T> void LdlSweeps<T>::forward(T* x, int threads) const
