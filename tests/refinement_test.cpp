@@ -206,6 +206,17 @@ TEST(Refinement, KeepsTinyRightHandSidesInSinglePrecision)
     EXPECT_LT(backward_error(p, x, b), 1e-6);
 }
 
+/// Where x is exactly zero, equations hold rounding errors alone.
+TEST(Refinement, FindsZerosInSinglePrecision)
+{
+    Problem p = dense(-2, 4, {3, 1, 1, 0, 1, 0, 0, 0, 1, 0, 3, 0, 0, 0, 0, 1});
+    Solver s(-2);
+    for (const int k : {11, 13, 21, 29}) s.iparm(k) = 1;
+    Vector b{0, 0, 1, 0}, x;
+    EXPECT_EQ(s.call(13, p, b, x), 0);
+    expect_near(x, {0, -1 / 3., 1 / 3., 0});
+}
+
 /// The solution is (0, 0, 0, 2, 0). Equations of zeros hold rounding errors alone, which no step makes right.
 TEST(Refinement, WastesNoTimeOnRoundingErrors)
 {

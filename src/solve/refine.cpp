@@ -51,8 +51,12 @@ public:
         const bool fits = fit.backward <= std::max(exact_, 1e-9) || (replaced_ && left(fit) <= 1e-8);
         return !fits || (replaced_ && left(fit) > 0.5);
     }
-    /// Factors in single precision lose small right-hand sides altogether, which must not pass for noise.
-    bool knows_noise() const { return !single_; }
+    /// Whether an equation holds, or nothing but rounding errors. Factors in single precision lose small right-hand sides altogether, which
+    /// must not pass for that.
+    bool may_be_noise(double residual, double size, double right_side) const
+    {
+        return !single_ || right_side == 0 || residual <= exact_ * size;
+    }
 
     /// How much smaller the residual must become, with something to spare.
     double missing(const Fit& fit) const { return 0.3 * std::min({exact_ / fit.backward, little_ / left(fit), 1.}); }
@@ -247,10 +251,11 @@ private:
     void compare(const double* b, const double* x, double little, Fit& fit)
     {
         product_.residual(1, x, b, r_.data(), &fit, sizes_.data());
-        if (!standard_.knows_noise() || !(fit.residual <= little * fit.right_side)) return;
+        if (!(fit.residual <= little * fit.right_side)) return;
         double residual = 0, size = 0;
         for (std::int64_t i = 0; i < n_; ++i) {
             const double r = complex_ ? std::hypot(r_[2 * i], r_[2 * i + 1]) : std::abs(r_[i]);
+            if (!standard_.may_be_noise(r, sizes_[i], complex_ ? std::hypot(b[2 * i], b[2 * i + 1]) : b[i])) return;
             residual = std::max(residual, r * units_[i]);
             size = std::max(size, sizes_[i] * units_[i]);
         }
