@@ -366,6 +366,23 @@ int ask_for_too_much()
 
 } // namespace
 
+TEST(IterativeMode, SingularSystemsThatHaveASolution)
+{
+    for (const int type : {-2, 11}) {
+        Problem p = grid(type, 20, 20, 1, 0);           // constant vectors become 0
+        for (int i = 0; i < p.n; ++i)
+            for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k)
+                if (p.ja[k] == i + 1) p.a[k] = (i % 20 > 0) + (i % 20 < 19) + (i >= 20) + (i < 380);
+        const std::vector<double> b = p.times(some_solution(p));
+        std::vector<double> right = b, x;
+        Solver s(type, 1, true);
+        EXPECT_EQ(s.call(13, p, right, x), 0) << type;
+        EXPECT_LT(residual(p, x, b), 1e-5) << type;
+        right[7] += 1;                                  // without a solution
+        EXPECT_NE(s.call(33, p, right, x), 0) << type;
+    }
+}
+
 TEST(IterativeMode, SymmetricMatricesNeedNotBeCalledSo)
 {
     Problem p = grid(11, 20, 20, 1, 1);                 // indefinite

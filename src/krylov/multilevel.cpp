@@ -68,6 +68,11 @@ Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, con
         }
         if (levels_.back().late == levels_.back().size) break;
     }
+    if (levels_.empty() && left.rows.n > 0) {
+        if (finish(left, false)) return;
+        rest = add_level(left, find_order(left, rules.order, rules.pivots.fill, rules.threads), rules.pivots, target);
+        left = rest;                    // A is singular, but an incomplete factor may still serve
+    }
     if (left.rows.n > 0) finish(left, true);
     else exact_.reset();
 }
