@@ -2,15 +2,16 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
-#include <set>
+#include <numeric>
 #include <thread>
 
 #include <omp.h>
 
 #include "order/dissection/dissect.h"
 #include "order/dissection/leaf_order.h"
+#include "order/minimum_degree.h"
 #include "support/graphs.h"
+#include "symbolic/elimination_tree.h"
 
 using namespace vx;
 using namespace vx::test;
@@ -73,37 +74,25 @@ TEST(Dissection, NoGraphTakesQuadraticTime)
     for (const Pattern& graph : graphs) expect_valid(graph, dissected(graph), 8);
 }
 
-TEST(Dissection, LeavesGoByLeastDegree)
+TEST(Dissection, LeavesFillInLittle)
 {
-    std::mt19937 random(5);
-    for (const int edges : {60, 150, 600}) {
-        constexpr int n = 60, all = 150;                // the vertices from n on come later
-        std::vector<std::set<int>> around(all);
+    const auto ordered = [](const Pattern& graph) {
         dissection::LeafOrder leaf;
-        leaf.reset(n, std::vector<int>(all, 3));
-        for (int k = 0; k < edges; ++k) {
-            const int v = int(random() % n), u = int(random() % all);
-            if (u == v) continue;
-            around[v].insert(u), around[u].insert(v);
-            leaf.add_edge(v, u);
-            if (u < n) leaf.add_edge(u, v);
-        }
-        std::set<int> rest;
-        for (int v = 0; v < n; ++v) rest.insert(v);
-        const auto others = [&](int v) {                // without those that have the same neighbours, and go together with v
-            const auto closed = [&](int u) { std::set<int> row = around[u]; row.insert(u); return row; };
-            return std::ranges::count_if(around[v], [&](int u) { return closed(u) != closed(v); });
-        };
-        for (const int v : leaf.order()) {
-            ASSERT_EQ(rest.erase(v), 1u);
-            for (const int u : rest) ASSERT_LE(others(v), int(around[u].size())) << "of " << edges << " edges";
-            for (const int u : around[v]) {
-                around[u].insert(around[v].begin(), around[v].end());
-                around[u].erase(u), around[u].erase(v);
-            }
-        }
-        EXPECT_TRUE(rest.empty());
-    }
+        leaf.reset(graph.n, std::vector<int>(graph.n, 3));
+        for (int v = 0; v < graph.n; ++v)
+            for (int k = graph.start[v]; k < graph.start[v + 1]; ++k) leaf.add_edge(v, graph.index[k]);
+        return std::vector<int>(leaf.order().begin(), leaf.order().end());
+    };
+    const auto entries = [](const Pattern& graph, const std::vector<int>& perm) {
+        const std::vector<int> counts = evaluate(graph, perm, 1).shape.count;
+        return std::accumulate(counts.begin(), counts.end(), 0);
+    };
+    std::vector<std::pair<int, int>> edges;
+    for (int v = 1; v < 190; ++v) edges.push_back({v, v * 37 % 101 % v});
+    const Pattern tree = from_edges(190, edges);
+    EXPECT_EQ(entries(tree, ordered(tree)), 2 * tree.n - 1);
+    for (const Pattern& graph : {square(14), cube(6), cube(4, 3)})
+        EXPECT_LT(entries(graph, ordered(graph)), 1.1 * entries(graph, minimum_degree(graph).perm)) << graph.n << " vertices";
 
     dissection::LeafOrder path;                         // 0 - 1 - 2 - 3 - 4, and 5 and 6 around: 1 stands for five equations
     path.reset(5, std::vector{1, 5, 1, 1, 1, 2, 9});

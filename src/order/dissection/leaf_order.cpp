@@ -12,7 +12,7 @@ namespace vx::dissection {
 
 namespace {
 
-constexpr int gone = std::numeric_limits<int>::max();           // degree of vertices that are eliminated or merged into others
+constexpr std::int64_t gone = std::numeric_limits<std::int64_t>::max();         // cost of vertices that are eliminated or merged into others
 
 } // namespace
 
@@ -38,12 +38,14 @@ void LeafOrder::reset(int n, std::span<const int> weight)
         insert(row(v), v);
         weight_[v] = weight[v] / unit;
     }
-    degree_.assign(n, 0);
+    degree_.resize(n);
+    cost_.assign(n, 0);
     next_.assign(n, -1);
     last_.resize(n);
     std::iota(last_.begin(), last_.end(), 0);
     latest_.fill(0);
     order_.clear();
+    clique_ = 0;
 }
 
 /// row := (row ∪ other) ∩ left
@@ -64,18 +66,29 @@ void LeafOrder::renew(int v, const Word* pivot)
 {
     const Print print = unite(row(v), pivot, left_.data(), planes_.data(), words_, bits_);
     key_[v] = print.key;
-    if (!merge_with_equal(v, print.key)) degree_[v] = print.weight - weight_[v];
+    if (merge_with_equal(v, print.key)) return;
+    degree_[v] = print.weight - weight_[v];
+    rate(v);
+}
+
+/// All pairs of neighbours may be new to each other but those in the clique, of which half are taken off: bench/solve finds less fill then
+/// than with the degree alone or all of them.
+void LeafOrder::rate(int v)
+{
+    const std::int64_t degree = degree_[v], known = std::max(clique_ - weight_[v], 0);
+    cost_[v] = 2 * degree * degree - known * known;
 }
 
 /// Vertices with the same neighbours go together.
 bool LeafOrder::merge_with_equal(int v, Word key)
 {
     const int u = std::exchange(latest_[key % latest_.size()], v);
-    if (u == v || degree_[u] == gone || key_[u] != key || !std::equal(row(v), row(v) + words_, row(u))) return false;
+    if (u == v || cost_[u] == gone || key_[u] != key || !std::equal(row(v), row(v) + words_, row(u))) return false;
     latest_[key % latest_.size()] = u;
     degree_[u] -= weight_[v];
-    degree_[v] = gone;
     weight_[u] += weight_[v];
+    rate(u);
+    cost_[v] = gone;
     next_[last_[u]] = v;
     last_[u] = last_[v];
     return true;
@@ -83,20 +96,21 @@ bool LeafOrder::merge_with_equal(int v, Word key)
 
 void LeafOrder::eliminate(int v)
 {
-    degree_[v] = gone;
+    clique_ = degree_[v];
+    cost_[v] = gone;
     for (int u = v; u >= 0; u = next_[u]) {
         order_.push_back(u);
         left_[u / 64] &= ~(Word(1) << u % 64);
     }
     for (int k = 0; 64 * k < n_; ++k)
         for (Word rest = row(v)[k] & left_[k]; rest != 0; rest &= rest - 1)
-            if (const int u = 64 * k + std::countr_zero(rest); u < n_ && degree_[u] != gone) renew(u, row(v));
+            if (const int u = 64 * k + std::countr_zero(rest); u < n_ && cost_[u] != gone) renew(u, row(v));
 }
 
 std::span<const int> LeafOrder::order()
 {
     for (int v = 0; v < n_; ++v) renew(v, row(v));
-    while (int(order_.size()) < n_) eliminate(int(std::ranges::min_element(degree_) - degree_.begin()));
+    while (int(order_.size()) < n_) eliminate(int(std::ranges::min_element(cost_) - cost_.begin()));
     return order_;
 }
 

@@ -9,8 +9,10 @@
 
 namespace vx::dissection {
 
-/// Orders some hundred vertices by exact minimum degree. Rows of the factor are sets of bits here: when a vertex goes, each neighbour
+/// Orders some hundred vertices by nearly the least fill. Rows of the factor are sets of bits here: when a vertex goes, each neighbour
 /// gets to know the others in a few words. Meant to be kept and used again.
+///
+/// E. Rothberg, S. C. Eisenstat, Node selection strategies for bottom-up sparse matrix ordering, SIAM J. Matrix Anal. Appl. 19, 1998.
 class LeafOrder {
 public:
     /// The first n vertices are to be ordered. The others come later and only count for the degrees. weight: how many equations each
@@ -21,7 +23,7 @@ public:
     /// The vertices in order of elimination; they live until the next call.
     std::span<const int> order();
 
-    std::size_t bytes() const { return bytes_of(rows_, left_, planes_, key_, weight_, degree_, next_, last_, order_); }
+    std::size_t bytes() const { return bytes_of(rows_, left_, planes_, key_, weight_, degree_, cost_, next_, last_, order_); }
 
 private:
     using Word = std::uint64_t;
@@ -32,14 +34,17 @@ private:
     static Print unite(Word* row, const Word* other, const Word* left, const Word* planes, int words, int bits);
     void eliminate(int v);
     void renew(int v, const Word* pivot);
+    void rate(int v);
     bool merge_with_equal(int v, Word key);
 
     int n_ = 0, words_ = 0, bits_ = 0;
+    int clique_ = 0;                                    // degree of the vertex that went last: its neighbours all know each other
     std::vector<Word> rows_;                            // by vertex: itself and its neighbours
     std::vector<Word> left_;                            // vertices that are not eliminated
     std::vector<Word> planes_;                          // for each bit of the weights the vertices that have it
     std::vector<Word> key_;
     std::vector<int> weight_, degree_;                  // of a vertex and all that are merged with it
+    std::vector<std::int64_t> cost_;                    // what fill a vertex may cause; the least goes first
     std::vector<int> next_, last_;                      // merged vertices follow each other
     std::vector<int> order_;
     std::array<int, 256> latest_{};                     // by key: who had it last
