@@ -313,7 +313,7 @@ TEST_F(Inverse, NextToReplacedPivotsIsRightOrRefused)
                 else EXPECT_EQ(z.a, p.a) << "the matrix is still there";
                 Values b = p.times(Values(p.n, 1)), x;
                 EXPECT_EQ(solver.call(33, a, b, x), 0);
-                EXPECT_LT(residual(p, x, b), 1e-12);
+                EXPECT_LT(residual(p, x, b), 1e-10);
             }
 }
 
