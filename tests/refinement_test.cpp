@@ -214,7 +214,7 @@ TEST(Refinement, FindsZerosInSinglePrecision)
     for (const int k : {11, 13, 21, 29}) s.iparm(k) = 1;
     Vector b{0, 0, 1, 0}, x;
     EXPECT_EQ(s.call(13, p, b, x), 0);
-    expect_near(x, {0, -1 / 3., 1 / 3., 0});
+    expect_near(x, {0, -1 / 3., 1 / 3., 0}, 1e-6);
 }
 
 /// The solution is (0, 0, 0, 2, 0). Equations of zeros hold rounding errors alone, which no step makes right.
