@@ -31,8 +31,9 @@ struct Team {
 /// All that are wanted, or 1 where OpenMP would end the process: when the system refuses some, or there is no memory for a region.
 Team granted_team(int wanted);
 
-/// Of these threads, as many as so many milliseconds of work are worth, with what earlier calls would have had for more. Those that ran before are awake at once. Others have to be started:
-/// that takes a tenth of a millisecond each on free cores, and several where other programs keep them busy.
+/// Of these threads, as many as so many milliseconds of work are worth, with what earlier calls would have had for more. Those that ran
+/// before are awake at once. Others have to be started: that takes a tenth of a millisecond each on free cores, and several where other
+/// programs keep them busy.
 int worthwhile_threads(int threads, double milliseconds);
 
 /// After a fork() the new process waits forever for the threads that OpenMP kept and that did not come along, so its first thread, for

@@ -79,7 +79,8 @@ public:
         if (!active_.empty() || factor_.files)
             for (int s = part.first; s <= part.last; ++s) compute(s, work, wait);
         else
-            for (int s = part.first; (s = narrow_.compute(s, part.last + 1, family_, work.place.data())) <= part.last; ++s) compute_block(s, work, wait);
+            for (int s = part.first; (s = narrow_.compute(s, part.last + 1, family_, work.place.data())) <= part.last; ++s)
+                compute_block(s, work, wait);
     }
 
     /// Sets supernodes to the entries of the matrix.

@@ -216,12 +216,9 @@ void set_fill(LdlRules& rules, int strategy, double fill, const smat& A)
 int log_end(const char* name, const PlainLdl& made, const smat& A)
 {
     const int entries = int(made.factor().L.column.size());
-    log::status("[%s finished.  nnz: %d, mat: %d  (%7.2f%%).]", name, entries, int(A.nnz), 100.0 * entries / std::max(A.nnz, 1u));
-    log::status("%s took %f secs.", name, made.seconds());
+    log_size(name, entries, A.nnz, made.seconds());
     return entries;
 }
-
-const char* style_name(int style) { return style >= 0 && style < 3 ? drop_styles[style] : "unknown"; }
 
 /// A pair must be better than both single pivots, the largest entry of the matrix being 1.
 LdlRules neighbour_rules(const precon& M, const smat& A)
@@ -239,8 +236,7 @@ LdlRules neighbour_rules(const precon& M, const smat& A)
     rules.smallest = number[1];
     rules.before_replacing = rules.keeps_equal = true;
     rules.drop = number[0];
-    if (M.iparam[0] == 1 || M.iparam[0] == 2) log::error("Dropping style not supported.");      // pivots serve
-    else if (M.iparam[0] != 0) log::error("Unknown dropping style.");
+    check_style(M.iparam[0], false);
     set_fill(rules, M.iparam[2], number[2], A);
     return rules;
 }

@@ -1,5 +1,7 @@
 #include "krylov/ldl_report.h"
 
+#include <algorithm>
+
 #include "base/log.h"
 
 namespace vx {
@@ -16,6 +18,14 @@ void log_share(const char* what, std::int64_t part, std::int64_t all)
 }
 
 } // namespace
+
+const char* style_name(int style) { return style >= 0 && style < 3 ? drop_styles[style] : "unknown"; }
+
+void check_style(int style, bool by_row)
+{
+    if (style < 0 || style > 2) log::error("Unknown dropping style.");
+    else if (style == 1 || (style == 2 && !by_row)) log::error("Dropping style not supported.");
+}
 
 void log_rules(Pivoting kind, const LdlRules& rules, int most)
 {
@@ -79,6 +89,13 @@ void log_counts(Pivoting kind, const LdlCounts& c, int n, std::int64_t entries, 
         log::status("%s", "");
     }
     log::status("Size of SCHUR complement:    %8d    (%6.2f%%)", left, percent(left, n));
+}
+
+void log_size(const char* name, std::int64_t entries, unsigned stored, double seconds)
+{
+    log::status("[%s finished.  nnz: %lld, mat: %u  (%7.2f%%).]", name, static_cast<long long>(entries), stored,
+                100 * double(entries) / std::max(stored, 1u));
+    log::status("%s took %f secs.", name, seconds);
 }
 
 void log_diagonal(const LdlCounts& c)

@@ -165,15 +165,11 @@ ScalarLdl factorized(const precon& M, const smat& A, const char* name, const cha
 {
     const double start = wall_seconds();
     const int style = M.iparam[0];
-    log::status("Setting up %s (%s dropping, %e) ...", what, style >= 0 && style < 3 ? drop_styles[style] : "unknown", M.rparam[0]);
+    log::status("Setting up %s (%s dropping, %e) ...", what, style_name(style), M.rparam[0]);
     if (!A.sym) log::warning("Use %s only with really symmetric matrices!", symbol);
-    if (style == 1) log::error("Dropping style not supported.");        // there is no such rule; the first one serves
-    if (style < 0 || style > 2) log::error("Unknown dropping style.");
+    check_style(style, true);
     ScalarLdl factor(entries<double>(A), {M.rparam[0], style == 2, positive});
-    const std::int64_t count = factor.entries();
-    log::status("[%s finished.  nnz: %lld, mat: %d  (%7.2f%%).]", name, static_cast<long long>(count), int(A.nnz),
-                100 * double(count) / std::max(A.nnz, 1u));
-    log::status("%s took %f secs.", name, wall_seconds() - start);
+    log_size(name, factor.entries(), A.nnz, wall_seconds() - start);
     log_diagonal(factor.counts());
     return factor;
 }

@@ -97,11 +97,6 @@ double norm_of_inverse(const Analysis& a, const Factor& factor, const Sizes& siz
     return scale(sizes.row, parts, x);
 }
 
-double epsilon(const Factor& factor)
-{
-    return factor.options.single_precision ? std::numeric_limits<float>::epsilon() : std::numeric_limits<double>::epsilon();
-}
-
 } // namespace
 
 void interchange(const Analysis& a, const Factor& factor, int* perm)
@@ -119,7 +114,7 @@ void interchange(const Analysis& a, const Factor& factor, int* perm)
 bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
     if (has_matching(factor.type) || analysis.plan.schur > 0) return false;
-    const double noise = 16 * epsilon(factor);
+    const double noise = 16 * (factor.options.single_precision ? std::numeric_limits<float>::epsilon() : std::numeric_limits<double>::epsilon());
     const auto looks_good = [&](const Sizes& sizes) { return least_pivot(analysis, factor, sizes) > noise * analysis.n; };
     const auto seems_singular = [&](const Sizes& sizes) {
         return !looks_good(sizes) && !(norm_of_inverse(analysis, factor, sizes, threads) < 1 / noise);
