@@ -158,7 +158,6 @@ TEST(Pivots, WhoseSignsMayBeWrongAreNotTrusted)
                 EXPECT_TRUE(solver.iparm(14) > 0 || solver.iparm(23) == negative) << "seed " << seed;
                 if (!c.lost) { EXPECT_EQ(solver.iparm(14), 0) << "seed " << seed; }
             }
-            printf("n %d size %g pairs %d wrong %d\n", c.n, c.size, pairs, wrong);
             EXPECT_EQ(wrong > 0, c.lost);
         }
 }

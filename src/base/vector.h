@@ -34,7 +34,7 @@ template <class T, int count> struct Sums {
 
 /// The sum of term(i) for i = 0 .. count-1, numbers or Sums; each term is asked for once. They are added in pieces whose number
 /// depends on count alone, so the result has the same bits for every team.
-template <class Term> auto sum(std::int64_t count, Term&& term)
+template <class Term> auto sum(std::int64_t count, Term&& term, int threads)
 {
     using Result = std::decay_t<decltype(term(count))>;
     constexpr int most = 128;
@@ -51,9 +51,13 @@ template <class Term> auto sum(std::int64_t count, Term&& term)
     Result total = {};
     if (count <= length) return total + piece(0);
     Result pieces[most] = {};
-    for_each_on_team(count > long_vector ? allowed_threads() : 1, most, [&](int k) { pieces[k] = piece(k); });
+    for_each_on_team(threads, most, [&](int k) { pieces[k] = piece(k); });
     for (const Result& part : pieces) total += part;
     return total;
+}
+template <class Term> auto sum(std::int64_t count, Term&& term)
+{
+    return sum(count, term, count > long_vector ? allowed_threads() : 1);
 }
 
 inline bool is_finite(std::int64_t count, const double* x) { return sum(count, [=](std::int64_t i) { return 0 * x[i]; }) == 0; }

@@ -62,9 +62,9 @@ public:
     void run(Range part, int threads)
     {
         // Tuned on free cores with bench/solve -r 80. With 2e7 a thread, bayer10, bcsstk13 and qship12l take 1.6 to 2 times as long, with 2e6
-        // none takes less; smaller teams gain nothing on aug3dc. Where other programs keep a core busy, a large one waits many times longer
-        // for its last thread.
-        constexpr double a_millisecond = 4e7, worth_a_team = 2e7, worth_a_thread = 5e6;
+        // none takes less. From 2.6e7 on a team pays: aug3dc is just below, rail5177 above. Where other programs keep a core busy, a large
+        // one waits many times longer for its last thread.
+        constexpr double a_millisecond = 4e7, worth_a_team = 2.6e7, worth_a_thread = 5e6;
         part_ = part;
         const double effort = this->effort(part);
         threads = effort < worth_a_team ? 1 : int(std::min(effort / worth_a_thread, double(threads)));

@@ -315,10 +315,10 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
     const Standard standard(factor);
     Product product(matrix, options.transposed, options.threads);
     std::vector<Fit> fits(columns);
-    if (!asked) {
-        product.compare(columns, x, b, fits.data());
-        if (standard.holds(fits)) return result;
-    }
+    const bool keeps = asked || columns == 1;                   // for many columns that mostly fit, memory counts more
+    Buffer<double> r(keeps ? size : 0);
+    product.residual(columns, x, b, keeps ? r.data() : nullptr, fits.data());
+    if (!asked && standard.holds(fits)) return result;
     std::optional<bool> known;
     const auto own = [&] {                                      // callers may solve with the factor of an older matrix
         if (!known) known = fingerprint(matrix) == factor.matrix;
@@ -330,8 +330,10 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
     }
 
     constexpr int most = 30;
-    Buffer<double> r(size);
-    product.residual(columns, x, b, r.data(), fits.data());
+    if (!keeps) {
+        r = Buffer<double>(size);
+        product.residual(columns, x, b, r.data(), fits.data());
+    }
     Best best(standard, length, columns);
     const double right_side = std::sqrt(square_norm<double>(size, b)), solution = square_norm(size, x);
     Progress progress(refine, right_side);

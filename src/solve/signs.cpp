@@ -19,25 +19,25 @@ namespace {
 class SignCheck {
 public:
     SignCheck(const Matrix& matrix, const Analysis& a, const Factor& factor, int threads)
-        : a_(a), factor_(factor), threads_(threads), product_(matrix, false, threads) {}
+        : matrix_(matrix), a_(a), factor_(factor), threads_(threads) {}
 
     /// The sum of |yᵀ·(M - D)·y| for so many random y that give each pivot a term of about 1. Where signs are wrong,
     /// |D|^-½·(M - D)·|D|^-½ has an eigenvalue of at least 1, and few y hide it.
     double difference(int count)
     {
         std::vector<double> terms(count);
-        Vectors y(size(count)), x(size(count));
-        for (int c = 0; c < count; ++c) terms[c] = choose(y.data() + size(c));
-        step(-3, count, y.data(), x.data());                    // L⁻ᵀ·y
-        product_.multiply(count, x.data(), y.data());
+        Vectors x(size(count));
+        for (int c = 0; c < count; ++c) terms[c] = choose(x.data() + size(c));
+        step(-3, count, x.data(), x.data());                    // L⁻ᵀ·y
         double sum = 0;
-        for (int c = 0; c < count; ++c) sum += std::abs(dot(a_.n, x.data() + size(c), y.data() + size(c)) - terms[c]);
+        for (int c = 0; c < count; ++c) sum += std::abs(square(x.data() + size(c)) - terms[c]);
         return sum;
     }
 
     /// How many negative eigenvalues A has more than F. Nothing when many pivots are wrong, or A is singular but for rounding errors.
     std::optional<int> missing_negative()
     {
+        product_.emplace(matrix_, false, threads_);
         if (!find_wrong_pivots()) return {};
         const int count = int(wrong_.size());
         Vectors y(size(count)), x(size(count));
@@ -57,6 +57,9 @@ public:
 private:
     using Vectors = Buffer<double>;
     static constexpr int most = 8;                              // wrong pivots
+    static constexpr double in_a_millisecond = 3e5;             // entries
+
+    static bool worth_threads(const Matrix& matrix) { return matrix.rows.entries() >= 2 * in_a_millisecond; }
 
     std::size_t size(int count) const { return std::size_t(a_.n) * count; }
     void step(int number, int count, const double* in, double* out) const
@@ -64,38 +67,54 @@ private:
         solve(a_, factor_, {.step = number, .threads = threads_}, count, in, out);
     }
 
-    double random()
+    /// xᵀ·A·x
+    double square(const double* x) const
     {
-        random_ = random_ * 1664525 + 1013904223;
-        return std::copysign(0.5 + (random_ >> 8 & 0xffff) * 0x1p-16, int(random_));
+        const Rows& rows = matrix_.rows;
+        return sum(a_.n, [&](std::int64_t i) {
+            double own = 0, others = 0;
+            for (int k = rows.first(i); k < rows.end(i); ++k) (rows.column(k) == i ? own : others) += matrix_.values[k] * x[rows.column(k)];
+            return x[i] * (own + 2 * others);
+        }, team_);
+    }
+
+    /// Of each column its own, whichever thread asks.
+    double random(int column) const
+    {
+        std::uint64_t bits = std::uint64_t(round_) << 32 | unsigned(column);
+        for (int pass = 0; pass < 3; ++pass) bits = (bits ^ bits >> 32) * 0x9e3779b97f4a7c15;
+        return std::copysign(0.5 + (bits >> 40) * 0x1p-24, std::int64_t(bits << 24));
     }
 
     /// Returns yᵀ·D·y. What belongs to a Schur complement gets zeros.
-    double choose(double* y) { return factor_.options.single_precision ? choose_as<float>(y) : choose_as<double>(y); }
-    template <class T> double choose_as(double* y)
+    double choose(double* y)
     {
+        ++round_;
+        return factor_.options.single_precision ? choose_as<float>(y) : choose_as<double>(y);
+    }
+    template <class T> double choose_as(double* y) const
+    {
+        return sum(a_.supernodes(), [=, this](std::int64_t s) { return choose_as<T>(int(s), y + a_.first(int(s))); }, team_);
+    }
+    template <class T> double choose_as(int s, double* own) const
+    {
+        const Block<const T> d = factor_.pivots<T>(a_, s);
+        const int start = a_.first(s);
         double sum = 0;
-        for (int s = 0; s < a_.supernodes(); ++s) {
-            const Block<const T> d = factor_.pivots<T>(a_, s);
-            double* const own = y + a_.first(s);
-            if (a_.is_schur(s)) {
-                std::fill_n(own, d.cols, 0);
-                continue;
-            }
-            for_each_pivot(&factor_.row_pivot[a_.first(s)], d.cols,
-                [&](int k) {
-                    const double pivot = d(k, k);
-                    own[k] = random() / std::sqrt(std::abs(pivot));
-                    sum += pivot * own[k] * own[k];
-                },
-                [&](int k) {
-                    const double first = d(k, k), joint = d(k + 1, k), second = d(k + 1, k + 1), size = std::abs(joint);
-                    const double balance = std::max(std::abs(second), size) / std::max(std::abs(first), size);
-                    own[k] = random() * std::sqrt(balance / size);
-                    own[k + 1] = random() / std::sqrt(balance * size);
-                    sum += first * own[k] * own[k] + 2 * joint * own[k] * own[k + 1] + second * own[k + 1] * own[k + 1];
-                });
-        }
+        if (a_.is_schur(s)) std::fill_n(own, d.cols, 0);
+        else for_each_pivot(&factor_.row_pivot[start], d.cols,
+            [&](int k) {
+                const double pivot = d(k, k);
+                own[k] = random(start + k) / std::sqrt(std::abs(pivot));
+                sum += pivot * own[k] * own[k];
+            },
+            [&](int k) {
+                const double first = d(k, k), joint = d(k + 1, k), second = d(k + 1, k + 1), size = std::abs(joint);
+                const double balance = std::max(std::abs(second), size) / std::max(std::abs(first), size);
+                own[k] = random(start + k) * std::sqrt(balance / size);
+                own[k + 1] = random(start + k + 1) / std::sqrt(balance * size);
+                sum += first * own[k] * own[k] + 2 * joint * own[k] * own[k + 1] + second * own[k + 1] * own[k + 1];
+            });
         return sum;
     }
 
@@ -104,7 +123,7 @@ private:
     {
         Vectors x(size(count));
         step(-3, count, y, x.data());
-        product_.multiply(count, x.data(), result);
+        product_->multiply(count, x.data(), result);
         step(1, count, result, x.data());
         step(-2, count, x.data(), result);
         for_each_index(x.size(), [=](std::int64_t i) { result[i] = y[i] - result[i]; });
@@ -148,7 +167,7 @@ private:
     {
         Vectors ax(size(count)), sizes(size(count));
         std::vector<Fit> unused(count);
-        product_.residual(count, x, nullptr, ax.data(), unused.data(), sizes.data());
+        product_->residual(count, x, nullptr, ax.data(), unused.data(), sizes.data());
         double g[most * most], noise = 0;
         for (int j = 0; j < count; ++j) {
             for (int i = j; i < count; ++i) g[i + j * count] = dot(a_.n, x + size(i), ax.data() + size(j));
@@ -175,12 +194,13 @@ private:
         return width == 2 ? k == first : factor_.pivots<double>(a_, s)(k - a_.first(s), k - a_.first(s)) < 0;
     }
 
+    const Matrix& matrix_;
     const Analysis& a_;
     const Factor& factor_;
-    const int threads_;
-    Product product_;
+    const int threads_, team_ = worth_threads(matrix_) ? worthwhile_threads(team_size(threads_), matrix_.rows.entries() / in_a_millisecond) : 1;
+    std::optional<Product> product_;
     std::vector<int> wrong_;
-    unsigned random_ = 1;
+    unsigned round_ = 0;
 };
 
 } // namespace
