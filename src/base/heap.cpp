@@ -14,6 +14,9 @@ namespace {
 
 constexpr std::size_t page = 4096, huge_page = std::size_t(2) << 20;
 
+/// What the heap of this thread was made ready for. It stays so until the C library gives memory back.
+thread_local std::size_t ready = 0;
+
 void* next(void* memory, std::size_t unit)
 {
     return reinterpret_cast<void*>((reinterpret_cast<std::uintptr_t>(memory) + unit - 1) / unit * unit);
@@ -34,8 +37,9 @@ void prepare_heap(std::size_t bytes)
 {
     constexpr std::size_t few = 16 * page, small = huge_page / 4;       // bench/solve without -r shows what they are worth
     constexpr std::size_t most = std::size_t(24) << 20;     // the C library always maps blocks from 32 MB on
-    if (bytes < few) return;
     bytes = std::min(bytes, most);
+    if (bytes < few || bytes <= ready) return;
+    ready = bytes;
     const std::size_t size = bytes < small ? bytes : bytes + 2 * huge_page;     // so that a whole huge page lies in it
     const Owned<char> block = block_of_heap(size);
     if (!block) return;
@@ -52,6 +56,7 @@ void prepare_heap(std::size_t bytes)
 void release_spare_heap()
 {
 #ifdef __GLIBC__
+    ready = 0;
     malloc_trim(0);
 #endif
 }
