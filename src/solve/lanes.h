@@ -25,6 +25,11 @@ template <class R, int K> struct Pack {
         divide(a.low, f);
         divide(a.high, f);
     }
+    INLINE friend void multiply(Pack& a, R f)
+    {
+        multiply(a.low, f);
+        multiply(a.high, f);
+    }
 };
 
 template <class R, int K> requires(K > 1 && K * sizeof(R) <= 32) struct alignas(K * sizeof(R)) Pack<R, K> {
@@ -34,6 +39,7 @@ template <class R, int K> requires(K > 1 && K * sizeof(R) <= 32) struct alignas(
     R& operator[](int k) { return reinterpret_cast<R*>(this)[k]; }
     INLINE friend void subtract(Pack& a, R f, const Pack& b) { a.v -= f * b.v; }
     INLINE friend void divide(Pack& a, R f) { a.v /= f; }
+    INLINE friend void multiply(Pack& a, R f) { a.v *= f; }
 };
 
 template <class R> struct Pack<R, 1> {
@@ -42,6 +48,7 @@ template <class R> struct Pack<R, 1> {
     R& operator[](int) { return v; }
     INLINE friend void subtract(Pack& a, R f, const Pack& b) { a.v -= f * b.v; }
     INLINE friend void divide(Pack& a, R f) { a.v /= f; }
+    INLINE friend void multiply(Pack& a, R f) { a.v *= f; }
 };
 
 template <class T, int K> struct Lanes {
@@ -90,8 +97,35 @@ template <class R, int K> struct Lanes<std::complex<R>, K> {
         if (!real) std::swap(a.real, a.imag);                   // (x + iy) / (c + id) = (y - ix) / (d - ic)
         subtract(a.real, -ratio, real ? b.imag : b.real);
         subtract(a.imag, ratio, real ? b.real : b.imag);
-        divide(a.real, size);
-        divide(a.imag, real ? size : -size);
+        multiply(a.real, 1 / size);
+        multiply(a.imag, real ? 1 / size : -1 / size);
+    }
+};
+
+/// A single complex value fits in one vector, which takes half as many instructions.
+template <> struct Lanes<std::complex<double>, 1> {
+    using Real = double;
+    using T = std::complex<double>;
+    typedef double Pair __attribute__((vector_size(16), may_alias));
+    Pair value;
+
+    T get(int) { return {value[0], value[1]}; }
+    void set(int, T x) { value = Pair{x.real(), x.imag()}; }
+    void conjugate() { value[1] = -value[1]; }
+
+    INLINE friend void subtract(Lanes& a, const T& f, const Lanes& b)
+    {
+        a.value -= f.real() * b.value;
+        a.value -= Pair{-f.imag(), f.imag()} * Pair{b.value[1], b.value[0]};
+    }
+    INLINE friend void divide(Lanes& a, const T& f)
+    {
+        const bool real = std::abs(f.real()) >= std::abs(f.imag());
+        const double ratio = real ? f.imag() / f.real() : f.real() / f.imag();
+        const double size = real ? f.real() + ratio * f.imag() : f.imag() + ratio * f.real();
+        const Pair turned = {a.value[1], -a.value[0]};           // a / i
+        a.value = real ? a.value + ratio * turned : turned + ratio * a.value;
+        a.value *= 1 / size;
     }
 };
 
