@@ -13,6 +13,7 @@ namespace vx::log {
 void error(const char* format, ...) VX_LIKE_PRINTF;         // from level 1 on, like the next two
 void warning(const char* format, ...) VX_LIKE_PRINTF;
 void status(const char* format, ...) VX_LIKE_PRINTF;
+inline void empty_line() { status("%s", ""); }
 void iteration(const char* format, ...) VX_LIKE_PRINTF;     // from level 2 on
 /// The same behind the name of the source file.
 void debug_in(const char* file, const char* format, ...) __attribute__((format(printf, 2, 3)));

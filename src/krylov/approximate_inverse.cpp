@@ -170,18 +170,18 @@ public:
     void report() const
     {
         const double below = std::floor((double(A_.rows.entries()) - n_) / 2);
-        log::status("%s", "");
+        log::empty_line();
         log::status("Ls nonzero elements:          %d (%.2f%%)", result_.L_.start.back(),
                     below > 0 ? 100 * result_.L_.start.back() / below : 0);
-        log::status("%s", "");
+        log::empty_line();
         log::status("Number of 2x2 pivots:         %d", pairs_);
         log::status("Number of bad 2x2 pivots:     %d", bad_pairs_);
         log::status("Number of perturbed 1x1:      %d", perturbed_);
-        log::status("%s", "");
+        log::empty_line();
         log::status("Time to generate pattern:     %f secs", for_patterns_);
         log::status("Time to build subsystems:     %f secs", for_problems_);
         log::status("Time to solve subsystems:     %f secs", for_solutions_);
-        log::status("%s", "");
+        log::empty_line();
     }
 
 private:

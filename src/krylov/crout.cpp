@@ -177,12 +177,12 @@ void report(const CroutFactor& f, std::size_t entries, double seconds)
     const std::size_t lower = f.lower_entries(), upper = f.upper_entries();
     log::status("[ILUC finished.  L: %zu,  U: %zu,  mat: %zu  (%6.2f%%).]", lower, upper, entries, percent(double(f.entries()), double(entries)));
     log::status("ILUC took %f secs.", seconds);
-    log::status("%s", "");
+    log::empty_line();
     log::status("Max norm L:                  %8.2e", f.largest_lower);
     log::status("Max norm U:                  %8.2e", f.largest_upper);
-    log::status("%s", "");
+    log::empty_line();
     log::status("Perturbed entries:           %8d  (first: %d)", f.replaced, f.first_replaced);
-    log::status("%s", "");
+    log::empty_line();
     log::status("Number of clipped entries:   %8d / %8zu (%6.2f%%)", f.clipped, f.clipped + lower,
                 percent(f.clipped, double(f.clipped + lower)));
     log::status("Number of clipped rows:      %8d", f.clipped_rows);

@@ -82,7 +82,7 @@ template <class T> void log_levels(const Multilevel<T>& factor, int n, double en
     if (factor.exact()) log_level(k, factor.exact()->size(), factor.exact()->entries(), n, entries);
     log::status("                              tot. nnz.:%10lld (%7.2f%%)", static_cast<long long>(factor.entries),
                 100 * double(factor.entries) / entries);
-    log::status("%s", "");
+    log::empty_line();
     log::status("Total number of positive eig.:     %8d", factor.positive);
     log::status("Total number of negative eig.:     %8d", factor.negative);
     log::status("Log of determinate (MILDT)   :     %12.9e", factor.log_determinant);

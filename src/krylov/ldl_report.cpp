@@ -59,10 +59,10 @@ void log_counts(Pivoting kind, const LdlCounts& c, int n, std::int64_t entries, 
     log::status("[ILDLT_%s finished.  nnz(L): %lld,  mat: %lld  (%7.2f%%).]", name, static_cast<long long>(c.entries),
                 static_cast<long long>(entries), percent(double(c.entries), double(entries)));
     log::status("ILDLT_%s took %f secs.", name, seconds);
-    log::status("%s", "");
+    log::empty_line();
     log::status("Number of 2x2 pivots:        %8d", c.pairs);
     log::status("Perms for 2x2 pivoting:      %8d    (%6.2f%%)", c.exchanges, percent(c.exchanges, c.pairs));
-    log::status("%s", "");
+    log::empty_line();
     log::status("Perturbed scalar pivots:     %8d    (first: %d)", c.replaced, c.first_replaced);
     log::status("%s scalar pivots:       %8d    (first: %d)", skipping ? "Skipped" : "Delayed", c.late, c.first_late);
     if (kind != Pivoting::column) log::status("Delayed  2x2   pivots:       %8d", c.late_pairs);
@@ -71,22 +71,22 @@ void log_counts(Pivoting kind, const LdlCounts& c, int n, std::int64_t entries, 
         log::status("Delayed 1x1 eigenvalues:     %8d", c.weak);
         log::status("Delayed 2x2 eigenvalues:     %8d", c.weak_in_pairs);
     }
-    log::status("%s", "");
+    log::empty_line();
     log_share("Dropped 1x1 entries:", c.dropped, c.entries + c.dropped);
     log_share("Dropped 2x1 entries:", c.dropped_from_pairs, c.dropped_from_pairs + c.kept_in_pairs);
-    log::status("%s", "");
+    log::empty_line();
     log_share("Number of clipped entries:", c.clipped, c.entries + c.clipped);
     log::status("Number of clipped rows:      %8d", c.clipped_rows);
-    log::status("%s", "");
+    log::empty_line();
     if (kind != Pivoting::column) {
         log::status("Est. norm ||L^(-1)||:        %8.2e", c.growth);
-        log::status("%s", "");
+        log::empty_line();
     }
     if (standard) {
         log::status("Number of positive eig.:     %8d", c.positive);
         log::status("Number of negative eig.:     %8d", c.negative);
         log::status("Log of determinate (ILDT_STPIV): %12.7e", c.log_determinant);
-        log::status("%s", "");
+        log::empty_line();
     }
     log::status("Size of SCHUR complement:    %8d    (%6.2f%%)", left, percent(left, n));
 }
@@ -113,26 +113,26 @@ void log_neighbour_counts(const LdlCounts& c)
     const std::int64_t single = c.entries - 2 * c.kept_in_pairs;
     log::status("Maximal dropping thresholds:  %e", c.largest_base);
     log::status("Minimal diagonal value:       %e", c.least_pivot);
-    log::status("%s", "");
+    log::empty_line();
     log::status("Number of 2x2 pivots:         %d", c.pairs);
-    log::status("%s", "");
+    log::empty_line();
     log::status("Perturbed scalar pivots:      %d  (first: %d)", c.replaced, c.first_replaced);
-    log::status("%s", "");
+    log::empty_line();
     line("Dropped 1x1 entries:", c.dropped, single, c.dropped + single);
     line("Dropped 2x1 entries:", c.dropped_from_pairs, c.kept_in_pairs, c.dropped_from_pairs + c.kept_in_pairs);
-    log::status("%s", "");
+    log::empty_line();
     line("Clipped entries:", c.clipped, c.entries + c.clipped, c.entries + c.clipped);
     log::status("Clipped rows:                 %8d", c.clipped_rows);
-    log::status("%s", "");
+    log::empty_line();
 }
 
 void log_ordered_counts(const LdlCounts& c)
 {
-    log::status("%s", "");
+    log::empty_line();
     log::status("Perturbed entries:           %8d", c.replaced);
-    log::status("%s", "");
+    log::empty_line();
     log_share("Number of dropped entries:", c.dropped, c.entries + c.dropped);
-    log::status("%s", "");
+    log::empty_line();
     log_share("Number of clipped entries:", c.clipped, c.entries + c.clipped);
     log::status("Number of clipped rows:      %8d", c.clipped_rows);
 }

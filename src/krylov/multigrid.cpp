@@ -10,7 +10,7 @@ namespace vx {
 
 namespace {
 
-void log_gap() { log::status("%s", ""); }
+void log_gap() { log::empty_line(); }
 
 double percent(double part, double of) { return of > 0 ? 100 * part / of : 0; }
 

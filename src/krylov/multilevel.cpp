@@ -84,7 +84,7 @@ Sparse<T> Multilevel<T>::add_level(const Entries<T>& A, const LevelRows& rows, L
     const Sparse<T> sorted = vx::arranged(A, rows);
     const std::vector<T> sorted_target = arranged(target, rows);
     pivots.target = target.empty() ? nullptr : reinterpret_cast<const double*>(sorted_target.data());
-    log::status("%s", "");
+    log::empty_line();
     log::status("Factorizing level %d ...", int(levels_.size()));
     log_rules(Pivoting::standard, pivots, column_limit(sorted, pivots.fill));
     Stopwatch clock;
@@ -112,7 +112,7 @@ Sparse<T> Multilevel<T>::add_level(const Entries<T>& A, const LevelRows& rows, L
 /// Factorizes A exactly. When there is another way, a factor that failed is not kept, and the result is false.
 template <class T> bool Multilevel<T>::finish(const Entries<T>& A, bool must)
 {
-    log::status("%s", "");
+    log::empty_line();
     log::status("Factorizing coarse grid matrix ...");
     auto exact = std::move(exact_);
     if (!exact || !exact->renew(A)) exact = std::make_unique<ExactFactor<T>>(A, threads_);

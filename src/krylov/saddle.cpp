@@ -153,7 +153,7 @@ ConstraintElimination::ConstraintElimination(const Entries<double>& K, int dense
     if (in_H < std::size_t(dense) * (dense + 1) / 2) refuse("Matrix H is not a dense matrix ... ");
     if (full_couplings && in_C < J_.size()) refuse("Matrix C is not a dense matrix ... ");
 
-    log::status("%s", "");
+    log::empty_line();
     log::status("Factorizing of Matrix B with VEXTRAL ...");
     if (small_ > 0) B_ = std::make_unique<ExactFactor<double>>(transposed<double>(submatrix<double>(sorted, 0, small_, end, n)), 0);
     const std::vector<double> C = J_;

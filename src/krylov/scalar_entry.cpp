@@ -149,7 +149,7 @@ template <class T> void log_hessian(const Entries<T>& A)
     for (const char* line : {"", "", "Analyse the Hessian of the inital matrix (pos./neg. eigenvalues)", "", ""}) log::status("%s", line);
     log::status("Statistics of the Hessian  n = %d nnz = %d", n - m, hessian);
     log::status("Statistics of the Jacobian m = %d nnz = %d", m, jacobian);
-    log::status("%s", "");
+    log::empty_line();
 }
 
 template <class T> double largest(std::span<const T> x)
@@ -284,10 +284,10 @@ void IterativeSolver::tell(const zema_pars& rules, const IterativeCall& call, It
     const double expected = call.expected_negative;
     if (call.n > rules.min_level_size && result.negative > 0.999 * expected && result.negative < 1.0005 * expected)
         result.negative = call.expected_negative;
-    log::status("%s", "");
+    log::empty_line();
     log::status("Eigenvalue distribution: Dimension %d Neg. %d Comp. %d Returned %d", call.n, call.expected_negative,
                 M_->iparam[MultilevelLdl::negative], result.negative);
-    log::status("%s", "");
+    log::empty_line();
 }
 
 template <class T> void IterativeSolver::build(const zema_pars& rules, const IterativeCall& call)
@@ -396,9 +396,9 @@ IterativeSolver::Column IterativeSolver::solve_column(const zema_pars& rules, co
         if (rules.solver_type == gmres) options.tolerance *= rules.tol / column.residual;       // of the preconditioned system
     }
     log::status("\n IterativeZemaScalar: status %d.", column.status);
-    log::status("%s", "");
+    log::empty_line();
     log::status("Residual against original matrix:  %e", column.residual);
-    log::status("%s", "");
+    log::empty_line();
     return column;
 }
 

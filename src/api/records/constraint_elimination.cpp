@@ -75,17 +75,17 @@ void solve(const Slot& slot, const System& system, const double* b, double* x)
     std::vector<double> r(n);
     Product(system.K, false, 1).residual(1, x, b, r.data());
     const double residual = std::sqrt(square_norm(system.n, r.data())) / (size > 0 ? size : 1);
-    log::status("%s", "");
+    log::empty_line();
     log::status("Norm of RHS after solution process in hyperspike:  %e", size);
     log::status("Residual against original matrix:  %e", residual);
-    log::status("%s", "");
+    log::empty_line();
     refuse_if(!std::isfinite(residual), "The solution is no finite number.");
 }
 
 /// Returns 1, or 0 with the reason on standard output.
 int run(Slot& slot, int phase, const System& system, const double* b, double* x, bool finds_rows) noexcept
 {
-    log::status("%s", "");
+    log::empty_line();
     log::status("Initialize HYPERVORLIN || phase = %d ", phase);
     log::status("...");
     log::status("Size of submatrices is n %d, k %d, and small n %d", system.n, system.dense, (system.n - system.dense) / 2);

@@ -115,17 +115,17 @@ void log_method(const Bridge& bridge)
 void log_factor(const Bridge& bridge)
 {
     const int* const iparm = bridge.iparm;
-    log::status("%s", "");
+    log::empty_line();
     log::status("   Peak memory usage:   %10d KByte", std::max(iparm[14], iparm[15] + iparm[16]));
     log::status("   #nnz L+U:            %10d", iparm[17]);
-    log::status("%s", "");
+    log::empty_line();
     if (bridge.mtype == -2) {
         log::status("   Positive eigenvals:  %10d", iparm[21]);
         log::status("   Negative eigenvals:  %10d", iparm[22]);
-        log::status("%s", "");
+        log::empty_line();
     }
     log::status("   Perturbed pivots:    %10d", iparm[13]);
-    log::status("%s", "");
+    log::empty_line();
 }
 
 void log_parameters(const Bridge& bridge, const char* kind)
@@ -365,7 +365,7 @@ EXPORT int zema_vextral_fact_solve(smat* A, vec* x, int* iparm, double* dparm)
 
 EXPORT void vextral_print_solv_stats(vextral_bridge_state* state)
 {
-    log::status("%s", "");
+    log::empty_line();
     if (state && state->iparm[6] > 0) log::status("   Iter. ref. steps:    %10d", state->iparm[6]);
 }
 

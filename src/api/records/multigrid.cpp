@@ -245,7 +245,7 @@ namespace {
 aml* new_object(void (*set_defaults)(aml&))
 {
     return guarded<aml*>(nullptr, [&] {
-        log::status("%s", "");
+        log::empty_line();
         log::status("*** Instantiate Multi-Level structure ...");
         auto made = std::make_unique<Multigrid<aml>>(5, 5);
         set_defaults(*made);

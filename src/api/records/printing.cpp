@@ -101,11 +101,11 @@ EXPORT double print_residual(smat* A, vec* x, vec* b)
             const std::vector<double> sums = sums_of_moduli(entries<T>(*A), Side::columns);
             const double of_A = sums.empty() ? 0 : *std::max_element(sums.begin(), sums.end());
             const double of_x = norm(solution), of_b = norm(right), of_rest = norm(rest);
-            log::status("%s", "");
+            log::empty_line();
             log::status("Relative residual against original matrix:  %e   |b - Ax| / |b|", of_rest / of_b);
             log::status(" Scaled  residual against original matrix:  %e   |b - Ax| / (|A| + |b|)", of_rest / (of_A + of_b));
             log::status("Backward error    against original matrix:  %e   |b - Ax| / (|A||x| + |b|)", of_rest / (of_A * of_x + of_b));
-            log::status("%s", "");
+            log::empty_line();
             log::status("|A|: %e   |b|: %e   |x|: %e   |b-Ax|: %e", of_A, of_b, of_x, of_rest);
             return of_rest / of_b;
         });
