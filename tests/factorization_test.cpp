@@ -404,6 +404,35 @@ TEST(Factorization, RecomputesWhatChanged)
         }
 }
 
+/// Of the entries between parts too.
+TEST(Factorization, RecomputesWhatChangedBetweenGrids)
+{
+    constexpr int width = 8, size = width * width;
+    Problem p = chain_of_grids(11, width, 3), changed = p;
+    Solver solver(11);
+    solver.iparm(13) = solver.iparm(11) = 0;
+    solver.iparm(8) = -99;
+    ASSERT_EQ(solver.call(12, p), 0);
+    solver.iparm(41) = 1;
+    changed.ja.resize(2 * p.ja.size());
+    int marked = 0;
+    for (int i = 2 * size; i < 3 * size; ++i)
+        for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k)
+            if (p.ja[k] <= 2 * size) {
+                changed.a[k] = 3;
+                if (i % 2 != 0) continue;                       // the old value stays
+                p.a[k] = 3;
+                changed.ja[p.ja.size() + k] = 1;
+                ++marked;
+            }
+    ASSERT_EQ(marked, size);
+    ASSERT_EQ(solver.call(22, changed), 0);
+    EXPECT_EQ(std::count(changed.ja.begin() + p.ja.size(), changed.ja.end(), 1), 0);
+    std::vector<double> b = random_vector(p.n), x;
+    ASSERT_EQ(solver.call(33, changed, b, x), 0);
+    EXPECT_LT(residual(p, x, b), 1e-14);
+}
+
 TEST(Factorization, RunsInSeveralThreadsOfTheCaller)
 {
     const Problem p = grid(-2, 12, 12, 12, 6 - 1.3);

@@ -91,7 +91,7 @@ TEST(Inversion, RowsTimesColumnsGiveOne)
     }
 }
 
-/// Grids that depend on those before them alone have factors of their own. A solve for each column would take forty times the operations
+/// Grids that depend on those before them alone have factors of their own. A solve for each column would take ten times the operations
 /// of one factor for all; a triangular matrix full of holes is better off with solves.
 TEST(Inversion, OfBlocksTakesTheShorterWay)
 {
@@ -117,7 +117,7 @@ TEST(Inversion, OfBlocksTakesTheShorterWay)
         ASSERT_EQ(whole != nullptr, as_one);
         if (whole) {
             const double solves = 2. * p.n * double(f.analysis->lower_values() + f.analysis->upper_values());
-            EXPECT_LT(30 * whole->operations, solves);
+            EXPECT_LT(8 * whole->operations, solves);
         }
         Factored other = factored(p);
         other.factor->matrix ^= 1;                              // as if the values had changed: solves

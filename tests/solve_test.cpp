@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numeric>
 
 #include "support/near.h"
 #include "support/solver.h"
@@ -147,6 +148,44 @@ TEST(Solve, SingleStepsOfEveryFactor)
         s.iparm(26) = -12;
         EXPECT_EQ(s.call(33, p, b, x), -4) << "neither 2x2 pivots nor negative ones have a real root";
     }
+}
+
+double product(const Vector& x, const Vector& y) { return std::inner_product(x.begin(), x.end(), y.begin(), 0.0); }
+
+/// The factor has nothing between the grids.
+TEST(Solve, PartAfterPart)
+{
+    struct { int type; bool single = false; } const kinds[] = {{11}, {13}, {11, true}};
+    for (const auto& [type, single] : kinds)
+        for (const int threads : {1, 8}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << (single ? " single, " : ", ") << threads << " threads");
+            const double noise = single ? 1e-5 : 1e-13;
+            Problem p = chain_of_grids(type, 12, 4);
+            Solver s(type, threads);
+            s.iparm(18) = -1;
+            s.iparm(29) = single;
+            s.iparm(8) = -99;                                   // what the factor alone can do
+            ASSERT_EQ(s.call(12, p), 0);
+            EXPECT_LT(s.iparm(18), 4 * p.entries());
+            for (const int factor : {1, 2}) {
+                for (double& value : p.a) value *= factor;      // the second factorization goes other ways
+                ASSERT_EQ(s.call(22, p), 0);
+                for (const int columns : {1, 5, 33}) {
+                    const std::size_t size = std::size_t(columns) * p.n * p.parts();
+                    Vector b = random_vector(size), c = random_vector(size, 3), x, half[2];
+                    for (const bool transposed : {false, true}) {
+                        s.iparm(12) = transposed;
+                        ASSERT_EQ(s.call(33, p, b, x), 0);
+                        EXPECT_LT(residual(p, x, b, transposed), noise);
+                        half[transposed] = run_steps(s, p, {1}, b);
+                        expect_near(run_steps(s, p, {2}, half[transposed]), x, 10 * noise);
+                    }
+                    if (p.is_complex()) continue;
+                    s.iparm(12) = false;                        // one half of the transposed factor is the other one's transpose
+                    EXPECT_NEAR(product(half[1], c), product(b, run_steps(s, p, {2}, c)), 1000 * noise);
+                }
+            }
+        }
 }
 
 TEST(Solve, SchurEquationsKeepTheirRightHandSide)

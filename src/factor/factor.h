@@ -52,6 +52,7 @@ struct Factor {
     std::shared_ptr<const EntryTargets> targets;        // null: this is no small factor that was computed again
 
     Buffer<std::byte> lower, upper;         // values in the factor's own precision, laid out by the Analysis
+    Buffer<std::byte> between;              // the scaled entries between parts, as the InputMap of the Analysis lists them
     std::shared_ptr<FactorFiles> files;     // null: all values are in memory, else those of some supernodes at a time, see load()
     std::int64_t lower_begin = 0;           // the position of the first one that is there
 

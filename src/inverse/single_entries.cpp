@@ -4,7 +4,7 @@
 #include <atomic>
 
 #include "base/threads.h"
-#include "solve/sweep.h"
+#include "solve/panel.h"
 #include "sparse/values.h"
 
 namespace vx {
@@ -64,9 +64,8 @@ private:
     {
         std::size_t next = found.size();
         climb(a_.supernode_of[equation], mark, found);
-        for (; next < found.size() && !a_.foreign.empty(); ++next) {
+        for (; next < found.size() && mark == wanted && !a_.foreign.empty(); ++next) {
             const int s = found[next];
-            if ((a_.first(s) < a_.followers) != (mark == wanted)) continue;     // its rows in other blocks belong to the other factor
             for (const int row : a_.rows(s).last(a_.foreign[s])) climb(a_.supernode_of[row], mark, found);
         }
     }
@@ -85,6 +84,43 @@ private:
     std::vector<char> seen_;        // marks, by supernode
     std::vector<int> reached_, wanted_;
     const Sweep<T, K> sweep_;
+};
+
+/// The same for factors in parts: entries between them reach far, so it goes through the whole factor.
+template <class T, int K> class WholeSolver {
+public:
+    using Value = typename Field<T>::Input;
+
+    WholeSolver(const Analysis& a, const Factor& factor)
+        : n_(a.n), request_(in_factor_order(a, factor)), panel_(request_, a.solves), columns_(std::size_t(K) * a.n)
+    {
+    }
+
+    void solve(std::span<const InverseEntry> entries, Value* values)
+    {
+        std::ranges::fill(columns_, Value(0));
+        std::vector<Value*> column;                             // of each entry
+        for (std::size_t k = 0, next = 0; k < entries.size(); ++k) {
+            if (k == 0 || entries[k].column != entries[k - 1].column) next += n_;
+            column.push_back(columns_.data() + next - n_);
+            column.back()[entries[k].column] = 1;
+        }
+        panel_.solve(1, int((column.back() - columns_.data()) / n_) + 1, columns_.data(), columns_.data());
+        for (std::size_t k = 0; k < entries.size(); ++k) values[k] = column[k][entries[k].row];
+    }
+
+private:
+    static SolveRequest in_factor_order(const Analysis& a, const Factor& factor)
+    {
+        SolveRequest request(a, factor, {});
+        request.in = request.out = {};
+        return request;
+    }
+
+    const std::size_t n_;
+    const SolveRequest request_;
+    Panel<T, K> panel_;
+    std::vector<Value> columns_;
 };
 
 template <class T, int K>
@@ -108,8 +144,10 @@ void solve_all(const Analysis& a, const Factor& factor, std::span<const InverseE
     auto* target = reinterpret_cast<typename Field<T>::Input*>(values);
     on_team(team, [&] {
         failure.run(0, [&] {
-            PathSolver<T, K> solver(a, factor);
-            for (int g; (g = next++) < groups;) solver.solve(entries.subspan(first[g], first[g + 1] - first[g]), target + first[g]);
+            const auto solve = [&](auto&& solver) {
+                for (int g; (g = next++) < groups;) solver.solve(entries.subspan(first[g], first[g + 1] - first[g]), target + first[g]);
+            };
+            a.has_parts() ? solve(WholeSolver<T, K>(a, factor)) : solve(PathSolver<T, K>(a, factor));
         });
     });
     failure.rethrow();

@@ -12,7 +12,7 @@ struct InverseEntry { int row, column; };
 
 /// Their values, complex ones as pairs, for L·U factors with interchanges of rows and columns. Each column takes a solve along
 /// the path from its supernode to the root and back to those of its rows, which is little for the trees of very sparse
-/// matrices. Quickest when columns are in order.
+/// matrices, or through all of a factor in parts. Quickest when columns are in order.
 std::vector<double> single_entries(const Analysis& analysis, const Factor& factor, std::span<const InverseEntry> entries,
                                    int threads);
 

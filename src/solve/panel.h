@@ -26,6 +26,7 @@ public:
     void solve(int threads, int columns, const Value* b, Value* x)
     {
         take(columns, b, x);
+        if (a_.has_parts()) return solve_in_turn();
         // The forward step of each part, the turn, the backward steps. Whoever takes an item waits only for earlier ones.
         const int parts = w_.parts();
         Signals done(2 * parts + 1);
@@ -68,6 +69,37 @@ private:
     std::span<const int> present(int part) const { return between(part, r_.lowest, a_.supernodes()); }
     std::span<const int> solved(int part) const { return between(part, r_.lowest, r_.schur); }
     bool solved(const Link& link) const { return link.supernode >= r_.lowest && link.supernode < r_.schur; }
+
+    /// Part by part, each after those that it depends on: these stand behind it, or before it in transposed systems.
+    ///
+    /// L is that of the whole matrix; what U has between parts is L⁻¹ · entries. In whole solves the two sweeps of a part bring that about, single
+    /// steps take an additional one for it.
+    void solve_in_turn()
+    {
+        const bool transposed = r_.triangles.forward_upper, forward = r_.passes.forward, backward = r_.passes.backward;
+        Buffer<X> apart(forward && backward ? 0 : a_.n);
+        const Sweep<T, K> additional(a_, w_, r_.factor, r_.triangles, apart.data());
+        for (int part = 0; part < w_.parts(); ++part) gather(part);
+        for (int k = 0; k < w_.parts(); ++k) {
+            const int part = transposed ? k : w_.parts() - 1 - k, first = a_.part_start[part], end = a_.part_start[part + 1];
+            const std::span<const int> supernodes = w_.supernodes(part);
+            if (!transposed && backward && forward) sweep_.subtract_between(first, end, x_.data());
+            if (!transposed && backward && !forward) {
+                std::fill_n(&apart[first], end - first, X());
+                additional.subtract_between(first, end, x_.data());
+                additional.forward(supernodes, nullptr);
+                for (int j = first; j < end; ++j) subtract(x_[j], T(-1), apart[j]);
+            }
+            if (forward) sweep_.forward(supernodes, nullptr);
+            if (transposed && forward && !backward) {
+                std::copy_n(&x_[first], end - first, &apart[first]);
+                additional.backward(supernodes, false);
+            }
+            if (backward) sweep_.backward(supernodes, false);
+            if (transposed && forward) sweep_.subtract_between(first, end, backward ? x_.data() : apart.data());
+        }
+        for (int part = 0; part < w_.parts(); ++part) scatter(part);
+    }
 
     /// Numbers below 1e-38 do not exist in single precision, so each column is divided by the power of 2 next to its largest one.
     double largest_power(const double* b) const

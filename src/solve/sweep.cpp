@@ -244,6 +244,20 @@ template <class T, int K> void Sweep<T, K>::backward_wide(int s, int count) cons
     }
 }
 
+template <class T, int K> VECTORIZED void Sweep<T, K>::subtract_between(int first, int end, const X* from) const
+{
+    const InputMap::Part& between = a_.input.between;
+    const int *const start = between.first.data(), *const column = between.place.data();
+    const T* const value = reinterpret_cast<const T*>(factor_.between.data());
+    X* const x = x_;
+    for (int k = first; k < end; ++k)
+        for (int item = start[k]; item < start[k + 1]; ++item) {
+            const int j = column[item];
+            if (t_.forward_upper) subtract(x[j], value[item], from[k]);
+            else subtract(x[k], value[item], from[j]);
+        }
+}
+
 template <class T, int K> void Sweep<T, K>::forward(const Link& link) const
 {
     const int s = link.supernode;

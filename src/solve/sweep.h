@@ -38,6 +38,9 @@ public:
     /// The same supernodes, last to first. without_outside: links have brought in the rows of other parts.
     void backward(std::span<const int> supernodes, bool without_outside) const;
 
+    /// Subtracts the product of `from` and the entries between parts in some rows; in transposed systems these rows are columns.
+    void subtract_between(int first, int end, const X* from) const;
+
     /// What a supernode does to its rows in another part, or these to the supernode.
     void forward(const Link& link) const;
     void backward(const Link& link) const;

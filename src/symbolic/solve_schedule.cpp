@@ -169,6 +169,13 @@ SolveSchedule cut(const Analysis& a, std::int64_t most)
 
 SolveSchedule one_part(int supernodes) { return schedule_in_turn({0, supernodes}); }
 
+SolveSchedule part_by_part(const Analysis& a)
+{
+    std::vector<int> first{0};
+    for (std::size_t part = 1; part < a.part_start.size(); ++part) first.push_back(a.supernode_of[a.part_start[part] - 1] + 1);
+    return schedule_in_turn(first);
+}
+
 } // namespace
 
 SolveSchedule schedule_in_turn(const std::vector<int>& first)
@@ -186,11 +193,12 @@ SolveSchedule schedule_in_turn(const std::vector<int>& first)
 SolveSchedule schedule_small_solves(const Analysis& a)
 {
     const std::int64_t products = a.lower_values() + (is_symmetric(a.plan.type) ? a.lower_values() : a.upper_values());
-    return products < worth_a_team && a.solves.parts() > 1 ? one_part(a.supernodes()) : SolveSchedule();
+    return products < worth_a_team && a.solves.parts() > 1 && !a.has_parts() ? one_part(a.supernodes()) : SolveSchedule();
 }
 
 SolveSchedule schedule_solves(const Analysis& a)
 {
+    if (a.has_parts()) return part_by_part(a);
     const std::int64_t all = a.lower_values() + a.upper_values();
     if (all < small || !a.foreign.empty()) return one_part(a.supernodes());
     SolveSchedule w = cut(a, all / subtree_share);

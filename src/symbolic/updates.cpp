@@ -13,7 +13,7 @@ template <class Visit> void for_each_update(const Analysis& a, int first, int en
 {
     for (int s = first; s < end; ++s) {
         const auto rows = a.rows(s);
-        const int height = a.height(s) - a.foreign_rows(s);     // U has nothing in other diagonal blocks
+        const int height = a.lower_height(s);                   // other diagonal blocks get no updates
         for (int k = a.width(s); k < height;) {
             const int target = a.supernode_of[rows[k]], above = a.first_column[target + 1], begin = k;
             while (k < height && rows[k] < above) ++k;

@@ -118,6 +118,28 @@ Problem random_grid(int type, int nx, int ny, int nz, double diagonal, unsigned 
     });
 }
 
+Problem chain_of_grids(int type, int width, int grids)
+{
+    const int size = width * width, n = (grids + 2) * size;
+    std::mt19937 random(4);
+    std::vector<Entry> entries;
+    const auto add = [&](int row, int column, double value) {
+        entries.push_back({row, column, type == 13 ? std::polar(value, random() / 1e9) : Complex(value)});
+    };
+    for (int i = 0; i < n; ++i) {
+        add(i, i, 6);
+        if (i < size) continue;
+        if (i < n - size) {
+            if (i % width > 0) add(i, i - 1, -1), add(i - 1, i, -1.5);
+            if (i % size >= width) add(i, i - width, -1), add(i - width, i, -0.5);
+        }
+        const int before = i / size * size - size, first = int(random() % size);
+        add(i, before + first, 1);
+        add(i, before + (first + 1 + int(random() % (size - 1))) % size, -2);
+    }
+    return from_entries(type, n, entries);
+}
+
 double residual(const Problem& p, const std::vector<double>& x, const std::vector<double>& b, bool transposed)
 {
     const std::vector<double> y = p.times(x, transposed);

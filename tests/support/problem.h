@@ -46,6 +46,10 @@ Problem grid(int type, int nx, int ny, int nz, double diagonal);
 /// unless the type is positive definite, with random sign or phase. Fits the type's symmetry.
 Problem random_grid(int type, int nx, int ny, int nz, double diagonal, unsigned seed = 1);
 
+/// Grids of width² equations, one after the other. Each unknown depends on two random ones of the grid before, those of the first one on
+/// single equations. As many single ones depend on the last grid.
+Problem chain_of_grids(int type, int width, int grids);
+
 /// ‖b - op(A)·x‖ / (‖A‖·‖x‖ + ‖b‖) in the infinity norm, the largest over the right-hand sides.
 double residual(const Problem& problem, const std::vector<double>& x, const std::vector<double>& b, bool transposed = false);
 
