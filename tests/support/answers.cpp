@@ -142,7 +142,9 @@ private:
         case 1: return std::abs(i - j) <= width_;
         case 2: return std::max(i, j) >= a_.n - width_ || std::min(i, j) < width_ / 3;
         case 3: return i / width_ == j / width_ || (i + j) % 23 == 0;
-        default: return i / width_ == j / width_ || (i > j && int(random_() % a_.n) < degree_);     // blocks that follow each other
+        default:                                                            // blocks that follow each other, small or large
+            const int size = width_ > 4 ? 8 * width_ : width_;
+            return i / size == j / size || (i > j && int(random_() % a_.n) < degree_);
         }
     }
 
