@@ -33,7 +33,7 @@ std::string failed_iteration(int status) { return "cgs error iparam(20) " + std:
 /// What a factorization needs between calls, or at a time where the factor goes to files.
 std::size_t factor_bytes(const Analysis& a, MatrixType type, const FactorOptions& options)
 {
-    std::int64_t values = a.lower_values() + a.upper_values();
+    std::int64_t values = a.lower_values() + a.upper_values() + std::int64_t(a.input.between.entry.size());
     if (a.plan.files > 0) {
         values = 0;
         for (const FilePart& part : file_parts(a))
