@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <numbers>
 #include <numeric>
 #include <utility>
@@ -26,15 +25,14 @@ std::vector<double> factors(const std::vector<double>& logarithms)
 }
 
 /// Minimum degree, which suits networks. Where exact factors would be many times larger than the matrix, neighbours stay together, unless
-/// a few long rows forbid it. growth: how many times.
-std::vector<int> find_order(const Pattern& graph, double& growth)
+/// a few long rows forbid it.
+std::vector<int> find_order(const Pattern& graph)
 {
     constexpr double much_fill = 10, long_row = 50;
-    growth = std::numeric_limits<double>::infinity();
     if (!is_spatial(graph)) {
         const double entries = graph.entries() + graph.n;
         Evaluation exact = evaluate(graph, order(graph, {}, {.method = Plan::Method::amd}).perm, 1);
-        growth = 2 * std::accumulate(exact.shape.count.begin(), exact.shape.count.end(), 0.0) / entries;
+        const double growth = 2 * std::accumulate(exact.shape.count.begin(), exact.shape.count.end(), 0.0) / entries;
         int most = 0;
         for (int v = 0; v < graph.n; ++v) most = std::max(most, graph.start[v + 1] - graph.start[v]);
         if (growth < much_fill || most > long_row * entries / std::max(graph.n, 1)) return std::move(exact.perm);
@@ -65,7 +63,7 @@ template <class T> Balance::Balance(const Entries<T>& A, Order wanted)
 
     std::vector<int> column(n);                         // by position
     std::iota(column.begin(), column.end(), 0);
-    if (wanted == Order::fill_reducing) column = find_order(adjacency(A.rows, matching.row_of), growth_);
+    if (wanted == Order::fill_reducing) column = find_order(adjacency(A.rows, matching.row_of));
     row_.position.resize(n);
     column_.position.resize(n);
     for (int k = 0; k < n; ++k) {

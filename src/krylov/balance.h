@@ -28,13 +28,10 @@ public:
     template <class T> void back_transposed(std::span<const T> z, std::span<T> y) const;
 
     bool moves_rows() const;
-    /// How many times larger than the matrix an exact factor would be. Told for fill-reducing orders.
-    double growth() const { return growth_; }
 
 private:
     struct Side { std::vector<int> position; std::vector<double> scale; };
     Side row_, column_;
-    double growth_ = 0;
 };
 
 } // namespace vx

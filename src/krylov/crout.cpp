@@ -202,21 +202,18 @@ BalancedCrout::BalancedCrout(precon& M, const smat& A) : work_(A.n)
 
     const Entries<double> entries = vx::entries<double>(A);
     BalancedCrout* const before = M.phase == 22 || M.phase == 23 ? kept<BalancedCrout>(&M) : nullptr;
-    const auto may_be_exact = [&] { return M.iparam[mode_completes] != 0 && is_small_factor(balance_.growth(), M.rparam[1]); };
-    if (before && before->exact_) {
-        balance_ = before->balance_;
-        if (may_be_exact() && before->exact_->renew(entries)) exact_ = std::move(before->exact_);
-    }
-    if (!exact_) {
-        balance_ = Balance(entries, Balance::Order::fill_reducing);
-        log::status(balance_.moves_rows() ? "USING MPS scaling." : "Permutation is the identical permutation!");
-        if (may_be_exact()) exact_ = std::make_unique<ExactFactor<double>>(entries, std::max(M.iparam[mode_threads], 1));
+    if (M.iparam[mode_completes] != 0) {
+        const int threads = std::max(M.iparam[mode_threads], 1);
+        if (before && before->exact_ && before->exact_->renew(entries)) exact_ = std::move(before->exact_);
+        else if ((exact_ = analyse_small_factor(entries, M.rparam[1], threads, ExactFactor<double>::Diagonal::weak))) exact_->complete();
     }
     if (exact_) {
         M.iparam[7] = clamped(exact_->entries());
         if (exact_->error() == 0) return;
         exact_.reset();
     }
+    balance_ = Balance(entries, Balance::Order::fill_reducing);
+    log::status(balance_.moves_rows() ? "USING MPS scaling." : "Permutation is the identical permutation!");
     const double room = M.rparam[1] > 0 ? M.rparam[1] * A.nnz / std::max(A.n, 1u) : A.n;
     factor_ = CroutFactor(balance_.matrix(entries), {
         .drop = M.rparam[0],

@@ -5,12 +5,14 @@
 
 #include "base/error.h"
 #include "base/vector.h"
+#include "krylov/spatial.h"
+#include "sparse/adjacency.h"
 #include "sparse/algebra.h"
 #include "vextral.h"
 
 namespace vx {
 
-template <class T> ExactFactor<T>::ExactFactor(const Entries<T>& A, int threads, bool analyse_only)
+template <class T> ExactFactor<T>::ExactFactor(const Entries<T>& A, int threads, bool analyse_only, Diagonal diagonal)
     : n_(A.rows.n), type_(A.triangle ? (is_complex_value<T> ? 6 : -2) : (is_complex_value<T> ? 13 : 11))
 {
     start_.reserve(n_ + 1);
@@ -23,13 +25,20 @@ template <class T> ExactFactor<T>::ExactFactor(const Entries<T>& A, int threads,
     iparm_[2] = threads;
     vextralinit(handle_, &type_, &direct, iparm_, dparm_, &error_);
     iparm_[0] = 1;
-    iparm_[10] = iparm_[12] = 1;                            // scaling and matching: such matrices have weak diagonals
+    iparm_[10] = iparm_[12] = diagonal == Diagonal::weak;   // scaling and matching
     if (A.triangle) iparm_[20] = 1;                         // pivots of two rows
     iparm_[17] = -1;
     iparm_[32] = 1;
     iparm_[7] = -99;                                        // no refinement
-    factorize(analyse_only ? 11 : 12);
-    if (perturbed_ > 0 && error_ == 0 && !analyse_only && explodes()) error_ = int(ErrorClass::numerical);
+    factorize(11);
+    if (!analyse_only) complete();
+}
+
+template <class T> void ExactFactor<T>::complete()
+{
+    if (error_ != 0) return;
+    factorize(22);
+    if (perturbed_ > 0 && error_ == 0 && explodes()) error_ = int(ErrorClass::numerical);
 }
 
 template <class T> void ExactFactor<T>::factorize(int phase)
@@ -62,7 +71,7 @@ template <class T> bool ExactFactor<T>::renew(const Entries<T>& A)
 /// Scaling and matching belong to the values of the analysis: others may want new ones.
 template <class T> bool ExactFactor<T>::is_accurate(const Entries<T>& A)
 {
-    constexpr double enough = 1e-6;
+    constexpr double enough = 1e-5;
     std::vector<T> b(n_), x(n_), r(n_);
     for (int i = 0; i < n_; ++i) x[i] = i % 3 - 1.5;
     multiply<T>(A, x, b);
@@ -100,7 +109,21 @@ template <class T> int ExactFactor<T>::call(int phase, T* b, T* x, int columns)
     return error;
 }
 
-template class ExactFactor<double>;
-template class ExactFactor<Complex>;
+template <class T>
+std::unique_ptr<ExactFactor<T>> analyse_small_factor(const Entries<T>& A, double fill, int threads, typename ExactFactor<T>::Diagonal diagonal)
+{
+    const Pattern graph = A.triangle ? adjacency_of_triangle(A.rows) : adjacency(A.rows);
+    if (is_spatial(graph, true)) return nullptr;
+    auto exact = std::make_unique<ExactFactor<T>>(A, threads, true, diagonal);
+    const double growth = double(exact->entries()) / (double(graph.entries()) + graph.n);
+    return exact->error() == 0 && is_small_factor(growth, fill) ? std::move(exact) : nullptr;
+}
+
+#define VX_FOR(T)                                                                                                              \
+    template class ExactFactor<T>;                                                                                             \
+    template std::unique_ptr<ExactFactor<T>> analyse_small_factor(const Entries<T>&, double, int, ExactFactor<T>::Diagonal);
+VX_FOR(double)
+VX_FOR(Complex)
+#undef VX_FOR
 
 } // namespace vx

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "sparse/entries.h"
@@ -18,9 +19,11 @@ inline bool is_small_factor(double growth, double fill)
 /// A factor of the direct solver, which is called like by anybody else.
 template <class T> class ExactFactor {
 public:
+    enum class Diagonal { weak, strong };                   // weak: rows and columns are matched
+
     /// Factorizes A: symmetric when it is stored as a triangle, else general. threads: at most so many, 0 for what OpenMP allows.
-    /// analyse_only: just tells entries().
-    ExactFactor(const Entries<T>& A, int threads, bool analyse_only = false);
+    /// analyse_only: just tells entries(), until complete() does the rest.
+    ExactFactor(const Entries<T>& A, int threads, bool analyse_only = false, Diagonal diagonal = Diagonal::weak);
     ~ExactFactor();
     ExactFactor(const ExactFactor&) = delete;
     ExactFactor& operator=(const ExactFactor&) = delete;
@@ -28,6 +31,7 @@ public:
     /// Takes the values of a matrix with the same entries, for which the analysis holds. False when A isn't such a matrix, or when its
     /// factor is worse than one with an analysis of its own may be: then this one is of no use any more.
     bool renew(const Entries<T>& A);
+    void complete();
 
     int size() const { return n_; }
     int error() const { return error_; }                    // of the factorization; a singular matrix has no factor
@@ -57,5 +61,10 @@ private:
     double log_determinant_ = 0;
     std::int64_t entries_ = 0;
 };
+
+/// The direct solver's analysis of A when its factor will be small, which needs no order of our own; renew() does the rest. Null: the factor
+/// will be large, or A looks like a grid in space.
+template <class T>
+std::unique_ptr<ExactFactor<T>> analyse_small_factor(const Entries<T>& A, double fill, int threads, typename ExactFactor<T>::Diagonal diagonal);
 
 } // namespace vx

@@ -106,25 +106,31 @@ template <class T> void MultilevelLdl::build(precon& M, const Entries<T>& A)
     const MultilevelRules rules = multilevel_rules(M, A.rows.n);
     log_rules(M, rules);
     const int n = A.rows.n;
-    auto& [first, factor] = part<T>();
+    auto& [first, analysed, factor] = part<T>();
     const bool renews = M.phase == 22 || M.phase == 23, patient = M.iparam[mode_patient] != 0;
     std::unique_ptr<ExactFactor<T>> exact;
     if (auto* const before = static_cast<MultilevelLdl*>(M.M); before && (renews || patient)) {
-        first = before->part<T>().first;
-        if (renews && !patient && before->part<T>().factor) exact = before->part<T>().factor->release_exact();
+        auto& part = before->part<T>();
+        first = part.first;
+        if (renews && !patient) exact = part.factor ? part.factor->release_exact() : std::move(part.exact);
     }
-    const bool levels = rules.levels > 0 && n > rules.smallest;
-    if (levels && int(first.order.size()) != n) first = find_order(A, rules.order, rules.pivots.fill, rules.threads);
+    const bool levels = rules.levels > 0 && n > rules.smallest, known = int(first.order.size()) == n;
+    if (levels && !known && !exact && rules.completes && fills_diagonal(A))
+        exact = analyse_small_factor(A, rules.pivots.fill, rules.threads, ExactFactor<T>::Diagonal::strong);
+    if (exact && M.phase != 11 && !exact->renew(A)) exact.reset();
+    if (levels && !known && !exact) first = find_order(A, rules.order, rules.pivots.fill, rules.threads);
 
     if (M.phase == 11) {
         log::status(" Level Summary (without incomplete factorization):");
         log::status(" =================================================");
-        const std::int64_t count = first.filled > 0 ? first.filled : ExactFactor<T>(A, rules.threads, true).entries();
+        if (!levels) exact = std::make_unique<ExactFactor<T>>(A, rules.threads, true);
+        const std::int64_t count = exact ? exact->entries() : first.filled > 0 ? first.filled : ExactFactor<T>(A, rules.threads, true).entries();
         M.iparam[entries] = clamped(count);
         log_level(0, n, count, n, A.rows.entries());
+        analysed = std::move(exact);
         return;
     }
-    factor = std::make_unique<Multilevel<T>>(A, rules, first, std::move(exact));
+    factor = exact ? std::make_unique<Multilevel<T>>(std::move(exact)) : std::make_unique<Multilevel<T>>(A, rules, first);
     const int count = int(factor->levels().size()) + (factor->exact() != nullptr);
     log::status("MILDLT took %f secs (%d levels).", clock.lap(), count);
     log_levels(*factor, n, A.rows.entries());

@@ -38,6 +38,7 @@ public:
 private:
     template <class T> struct Part {
         LevelRows first;
+        std::unique_ptr<ExactFactor<T>> exact;          // analysed in phase 11
         std::unique_ptr<Multilevel<T>> factor;
     };
     template <class T> Part<T>& part()

@@ -117,6 +117,24 @@ template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, do
     return result;
 }
 
+template <class T> bool fills_diagonal(const Entries<T>& A)
+{
+    enum State : char { weak, helped, strong };
+    std::vector<int> degree(A.rows.n);
+    std::vector<State> state(A.rows.n);
+    A.each([&](int i, int j, T value) {
+        if (i == j) state[i] = value != T() ? strong : weak;
+        else ++degree[i], ++degree[j];
+    });
+    const auto help = [&](int i, int j) { if (state[i] == strong && state[j] == weak && degree[i] < degree[j]) state[j] = helped; };
+    A.each([&](int i, int j, T value) {
+        if (value == T()) return;
+        help(i, j);
+        help(j, i);
+    });
+    return std::ranges::none_of(state, [](State s) { return s == weak; });
+}
+
 template <class T> Sparse<T> arranged(const Entries<T>& A, const LevelRows& level)
 {
     const int n = A.rows.n;
@@ -146,6 +164,8 @@ template <class T> Sparse<T> arranged(const Entries<T>& A, const LevelRows& leve
 
 template LevelRows find_order(const Entries<double>&, LevelOrder, double, int);
 template LevelRows find_order(const Entries<Complex>&, LevelOrder, double, int);
+template bool fills_diagonal(const Entries<double>&);
+template bool fills_diagonal(const Entries<Complex>&);
 template Sparse<double> arranged(const Entries<double>&, const LevelRows&);
 template Sparse<Complex> arranged(const Entries<Complex>&, const LevelRows&);
 

@@ -22,6 +22,10 @@ struct LevelRows {
 /// In which order a level eliminates the rows of A, which is an upper triangle. fill: as for LdlRules.
 template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, double fill, int threads);
 
+/// Whether no row of A, an upper triangle, needs a partner: one without a diagonal entry has a neighbour that makes up for it. That has an
+/// entry of its own and a lower degree, so that it is eliminated before.
+template <class T> bool fills_diagonal(const Entries<T>& A);
+
 /// Both triangles of A, scaled, with its rows in the order of elimination; columns ascend in no row.
 template <class T> Sparse<T> arranged(const Entries<T>& A, const LevelRows& level);
 

@@ -44,8 +44,8 @@ LdlRules complete(LdlRules rules)
 } // namespace
 
 template <class T>
-Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, const LevelRows& first, std::unique_ptr<ExactFactor<T>> before)
-    : threads_(rules.threads), exact_(std::move(before))
+Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, const LevelRows& first)
+    : threads_(rules.threads)
 {
     const T* const target_of_all = reinterpret_cast<const T*>(rules.pivots.target);
     std::vector<T> target(target_of_all, target_of_all + (target_of_all ? A.rows.n : 0));
@@ -74,7 +74,6 @@ Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, con
         left = rest;                    // A is singular, but an incomplete factor may still serve
     }
     if (left.rows.n > 0) finish(left, true);
-    else exact_.reset();
 }
 
 /// Eliminates what it can of A. Returns the rest, for which it leaves the target.
@@ -114,16 +113,20 @@ template <class T> bool Multilevel<T>::finish(const Entries<T>& A, bool must)
 {
     log::empty_line();
     log::status("Factorizing coarse grid matrix ...");
-    auto exact = std::move(exact_);
-    if (!exact || !exact->renew(A)) exact = std::make_unique<ExactFactor<T>>(A, threads_);
+    auto exact = std::make_unique<ExactFactor<T>>(A, threads_);
     if (!must && exact->error() != 0) return false;
+    take(std::move(exact));
+    return true;
+}
+
+template <class T> void Multilevel<T>::take(std::unique_ptr<ExactFactor<T>> exact)
+{
     exact_ = std::move(exact);
     positive += exact_->positive();
     negative += exact_->negative();
     perturbed += exact_->perturbed();
     log_determinant += exact_->log_determinant();
     entries += exact_->entries();
-    return true;
 }
 
 /// Two sweeps a level: the late rows take part in both.

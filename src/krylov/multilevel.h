@@ -33,9 +33,10 @@ public:
         std::vector<T> coarse;
     };
 
-    /// A: the upper triangle. first: the rows of the first level, as found before; empty: not known. before: the exact factor for another
-    /// matrix, whose analysis may hold.
-    Multilevel(const Entries<T>& A, const MultilevelRules& rules, const LevelRows& first = {}, std::unique_ptr<ExactFactor<T>> before = {});
+    /// A: the upper triangle. first: the rows of the first level, as found before; empty: not known.
+    Multilevel(const Entries<T>& A, const MultilevelRules& rules, const LevelRows& first = {});
+    /// The exact factor of the whole matrix alone.
+    explicit Multilevel(std::unique_ptr<ExactFactor<T>> exact) : completed(true), threads_(1) { take(std::move(exact)); }
 
     /// y := M⁻¹ x from level k on. The arrays may be the same.
     void apply(const T* x, T* y, std::size_t k = 0);
@@ -54,6 +55,7 @@ public:
 private:
     Sparse<T> add_level(const Entries<T>& A, const LevelRows& rows, LdlRules pivots, std::vector<T>& target);
     bool finish(const Entries<T>& A, bool must);
+    void take(std::unique_ptr<ExactFactor<T>> exact);
 
     int threads_;
     std::vector<Level> levels_;
