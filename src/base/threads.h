@@ -93,23 +93,26 @@ template <class Index, class Work> void for_each_in_turn(int threads, Index coun
     });
 }
 
-/// While this object lives, BLAS called by the current thread works on that thread alone. Outside a parallel region the BLAS
-/// would spread even tiny products over all cores. Needed in every thread of a region too: a region of one thread does not
-/// count as parallel. The setting belongs to the thread; the rest of the process does not notice.
-class SerialBlas {
+/// While this object lives, the current thread gets no more threads than this for regions and BLAS. The setting belongs to the thread;
+/// the rest of the process does not notice.
+class ThreadLimit {
 public:
-    SerialBlas() : before_(omp_get_max_threads())
+    explicit ThreadLimit(int most) : before_(omp_get_max_threads())
     {
         if (omp_get_level() == 0) keep_spare_memory();      // OpenMP takes some when a thread has its first setting of its own
-        omp_set_num_threads(1);
+        omp_set_num_threads(std::clamp(most, 1, before_));
     }
-    ~SerialBlas() { omp_set_num_threads(before_); }
-    SerialBlas(const SerialBlas&) = delete;
-    SerialBlas& operator=(const SerialBlas&) = delete;
+    ~ThreadLimit() { omp_set_num_threads(before_); }
+    ThreadLimit(const ThreadLimit&) = delete;
+    ThreadLimit& operator=(const ThreadLimit&) = delete;
 
 private:
     int before_;
 };
+
+/// BLAS called by the current thread works on that thread alone. Outside a parallel region it would spread even tiny products over all
+/// cores. Needed in every thread of a region too: a region of one thread does not count as parallel.
+struct SerialBlas : ThreadLimit { SerialBlas() : ThreadLimit(1) {} };
 
 /// One flag per item, each raised once. Waiting spins for a moment and then sleeps.
 class Signals {

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "base/heap.h"
 #include "base/threads.h"
 #include "base/vector.h"
 #include "krylov/methods.h"
@@ -190,7 +191,11 @@ IterativeResult IterativeSolver::run(const zema_pars& rules, const IterativeCall
 {
     const std::lock_guard lock(busy_);
     check(rules, call);
-    if (call.phase != 33) symmetric_.reset();
+    const ThreadLimit limit(call.threads);              // long vectors would take all that the caller has
+    if (call.phase != 33) {
+        symmetric_.reset();
+        prepare_heap(160 * std::size_t(call.n) + 32 * std::size_t(call.ia[call.n] - 1));        // about what the set-up takes
+    }
     IterativeResult result;
     if (symmetric_ && run_as_symmetric(rules, call, result)) return result;
     result = run_within_reach(rules, call);
