@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 #include <numeric>
-#include <utility>
 
 #include "krylov/spatial.h"
 #include "order/matching.h"
@@ -20,19 +20,20 @@ namespace {
 std::vector<double> factors(const std::vector<double>& logarithms)
 {
     std::vector<double> result(logarithms.size());
-    std::ranges::transform(logarithms, result.begin(), [](double x) { return std::exp2(std::round(x / std::numbers::ln2)); });
+    std::ranges::transform(logarithms, result.begin(), [](double x) { return std::ldexp(1, int(std::lround(x / std::numbers::ln2))); });
     return result;
 }
 
 /// Minimum degree, which suits networks. Where exact factors would be many times larger than the matrix, neighbours stay together, unless
-/// a few long rows forbid it.
-std::vector<int> find_order(const Pattern& graph)
+/// a few long rows forbid it. growth: how many times.
+std::vector<int> find_order(const Pattern& graph, double& growth)
 {
     constexpr double much_fill = 10, long_row = 50;
+    growth = std::numeric_limits<double>::infinity();
     if (!is_spatial(graph)) {
         const double entries = graph.entries() + graph.n;
         Evaluation exact = evaluate(graph, order(graph, {}, {.method = Plan::Method::amd}).perm, 1);
-        const double growth = 2 * std::accumulate(exact.shape.count.begin(), exact.shape.count.end(), 0.0) / entries;
+        growth = 2 * std::accumulate(exact.shape.count.begin(), exact.shape.count.end(), 0.0) / entries;
         int most = 0;
         for (int v = 0; v < graph.n; ++v) most = std::max(most, graph.start[v + 1] - graph.start[v]);
         if (growth < much_fill || most > long_row * entries / std::max(graph.n, 1)) return std::move(exact.perm);
@@ -50,20 +51,43 @@ template <class T> void gather(std::span<const T> z, const std::vector<int>& pos
     for (std::size_t i = 0; i < y.size(); ++i) y[i] = z[position[i]] * scale[i];
 }
 
-} // namespace
-
-template <class T> Balance::Balance(const Entries<T>& A, Order wanted)
+/// No matching is heavier than a diagonal that has the largest entry of each row.
+template <class T> Matching match(const Entries<T>& A)
 {
     const int n = A.rows.n;
-    const MatrixType type = is_complex_value<T> ? MatrixType::complex_general : MatrixType::real_general;
-    Matching matching = find_diagonal(log_magnitudes({type, A.rows, reinterpret_cast<const double*>(A.values)}, n, 1));
+    std::vector<double> largest(n), own(n);
+    A.each([&](int i, int j, T value) {
+        largest[i] = std::max(largest[i], std::abs(value));
+        if (i == j) own[i] = std::abs(value);
+    });
+    Matching matching{std::vector<int>(n), std::vector<double>(n), std::vector<double>(n)};
+    const auto is_usable = [](double size) { return size > 0 && std::isfinite(size); };
+    if (own == largest && std::ranges::all_of(own, is_usable)) {
+        std::iota(matching.row_of.begin(), matching.row_of.end(), 0);
+        std::ranges::transform(own, matching.row_log.begin(), [](double size) { return -std::log(size); });
+    } else {
+        const MatrixType type = is_complex_value<T> ? MatrixType::complex_general : MatrixType::real_general;
+        matching = find_diagonal(log_magnitudes({type, A.rows, reinterpret_cast<const double*>(A.values)}, n, 1));
+    }
     keep_usable(matching);
+    return matching;
+}
+
+} // namespace
+
+template <class T> Balance::Balance(const Entries<T>& A, Order wanted, Pattern graph)
+{
+    const int n = A.rows.n;
+    const Matching matching = match(A);
     row_.scale = factors(matching.row_log);
     column_.scale = factors(matching.column_log);
 
     std::vector<int> column(n);                         // by position
     std::iota(column.begin(), column.end(), 0);
-    if (wanted == Order::fill_reducing) column = find_order(adjacency(A.rows, matching.row_of));
+    if (wanted == Order::fill_reducing) {
+        if (graph.n != n || matching.row_of != column) graph = adjacency(A.rows, matching.row_of);
+        column = find_order(graph, growth_);
+    }
     row_.position.resize(n);
     column_.position.resize(n);
     for (int k = 0; k < n; ++k) {
@@ -78,18 +102,12 @@ template <class T> Sparse<T> Balance::matrix(const Entries<T>& A) const
     Sparse<T> result{A.columns, false, std::vector<int>(n + 1), LargeVector<int>(count), LargeVector<T>(count)};
     for (int i = 0; i < n; ++i) result.start[row_.position[i] + 1] = A.rows.end(i) - A.rows.first(i);
     std::partial_sum(result.start.begin(), result.start.end(), result.start.begin());
-    std::vector<std::pair<int, T>> row;
     for (int i = 0; i < n; ++i) {
-        row.clear();
+        int place = result.start[row_.position[i]];
         for (int k = A.rows.first(i); k < A.rows.end(i); ++k) {
             const int j = A.rows.index[k];
-            row.emplace_back(column_.position[j], A.values[k] * (row_.scale[i] * column_.scale[j]));
-        }
-        std::ranges::sort(row, {}, &std::pair<int, T>::first);
-        int place = result.start[row_.position[i]];
-        for (const auto& [j, value] : row) {
-            result.column[place] = j;
-            result.value[place++] = value;
+            result.column[place] = column_.position[j];
+            result.value[place++] = A.values[k] * (row_.scale[i] * column_.scale[j]);
         }
     }
     return result;
@@ -103,7 +121,7 @@ template <class T> void Balance::back_transposed(std::span<const T> z, std::span
 bool Balance::moves_rows() const { return row_.position != column_.position; }
 
 #define VX_FOR(T)                                                                                                              \
-    template Balance::Balance(const Entries<T>&, Order);                                                                       \
+    template Balance::Balance(const Entries<T>&, Order, Pattern);                                                              \
     template Sparse<T> Balance::matrix(const Entries<T>&) const;                                                               \
     template void Balance::into(std::span<const T>, std::span<T>) const;                                                       \
     template void Balance::back(std::span<const T>, std::span<T>) const;                                                       \

@@ -14,9 +14,10 @@ public:
     enum class Order { matched, fill_reducing };        // matched: rows follow the columns that they belong to, which stay
 
     Balance() = default;
-    template <class T> Balance(const Entries<T>& A, Order order);
+    /// graph: the neighbours in A, where they are known.
+    template <class T> Balance(const Entries<T>& A, Order order, Pattern graph = {});
 
-    /// B.
+    /// B; columns ascend in no row.
     template <class T> Sparse<T> matrix(const Entries<T>& A) const;
 
     /// z := P Dr x
@@ -28,10 +29,13 @@ public:
     template <class T> void back_transposed(std::span<const T> z, std::span<T> y) const;
 
     bool moves_rows() const;
+    /// How many times larger than the matrix an exact factor would be. Told for fill-reducing orders.
+    double growth() const { return growth_; }
 
 private:
     struct Side { std::vector<int> position; std::vector<double> scale; };
     Side row_, column_;
+    double growth_ = 0;
 };
 
 } // namespace vx

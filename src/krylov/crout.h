@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
+#include <variant>
 
 #include "krylov/balance.h"
 #include "krylov/exact.h"
@@ -19,7 +21,8 @@ struct CroutRules {
     bool single = false;            // L and U are kept in single precision, unless some value is too large for that
 };
 
-/// A ≈ L (D + U), row k of U and column k of L together: Crout's order. L has ones on its diagonal, which are not stored.
+/// A ≈ L (D + U), row k of U and column k of L together: Crout's order. Both have the same places, and L has ones on its diagonal, which are
+/// not stored.
 class CroutFactor {
 public:
     CroutFactor() = default;
@@ -27,9 +30,8 @@ public:
 
     /// x := (D + U)⁻¹ L⁻¹ x
     void solve(std::span<double> x) const;
-    std::size_t entries() const { return lower_.index.size() + upper_.index.size() + pivot_.size(); }
-    std::size_t lower_entries() const { return lower_.index.size(); }
-    std::size_t upper_entries() const { return upper_.index.size(); }
+    std::size_t entries() const { return 2 * places() + inverse_.size(); }
+    std::size_t places() const { return start_.back(); }            // of each triangle
 
     int replaced = 0, first_replaced = -1;      // pivots
     int clipped = 0, clipped_rows = 0;          // by `most`
@@ -37,23 +39,13 @@ public:
 
 private:
     template <class V> friend class CroutElimination;
-    struct Half {
-        template <class V> auto& values()
-        {
-            if constexpr (std::is_same_v<V, float>) return single;
-            else return value;
-        }
+    template <class V> struct Triangles { LargeVector<V> lower, upper; };
 
-        std::vector<std::size_t> start{0};
-        LargeVector<int> index;
-        LargeVector<double> value;
-        LargeVector<float> single;
-    };
-
-    template <class V> void solve(const V* lower, const V* upper, std::span<double> x) const;
-
-    Half lower_, upper_;            // L by columns, U by rows
-    std::vector<double> pivot_;
+    LargeVector<std::size_t> start_ = {0};
+    LargeVector<int> step_;                     // how far behind the diagonal each place lies
+    LargeVector<std::uint16_t> short_step_;     // the same when none is long
+    std::variant<Triangles<float>, Triangles<double>> values_;
+    LargeVector<double> inverse_;               // of D
 };
 
 /// The class ILUC: matching, scaling and a fill-reducing order, then Crout's elimination. In the iterative mode, a

@@ -6,7 +6,6 @@
 #include "base/error.h"
 #include "base/vector.h"
 #include "krylov/spatial.h"
-#include "sparse/adjacency.h"
 #include "sparse/algebra.h"
 #include "vextral.h"
 
@@ -110,9 +109,9 @@ template <class T> int ExactFactor<T>::call(int phase, T* b, T* x, int columns)
 }
 
 template <class T>
-std::unique_ptr<ExactFactor<T>> analyse_small_factor(const Entries<T>& A, double fill, int threads, typename ExactFactor<T>::Diagonal diagonal)
+std::unique_ptr<ExactFactor<T>> analyse_small_factor(const Entries<T>& A, const Pattern& graph, double fill, int threads,
+                                                     typename ExactFactor<T>::Diagonal diagonal)
 {
-    const Pattern graph = A.triangle ? adjacency_of_triangle(A.rows) : adjacency(A.rows);
     if (is_spatial(graph, true)) return nullptr;
     auto exact = std::make_unique<ExactFactor<T>>(A, threads, true, diagonal);
     const double growth = double(exact->entries()) / (double(graph.entries()) + graph.n);
@@ -121,7 +120,7 @@ std::unique_ptr<ExactFactor<T>> analyse_small_factor(const Entries<T>& A, double
 
 #define VX_FOR(T)                                                                                                              \
     template class ExactFactor<T>;                                                                                             \
-    template std::unique_ptr<ExactFactor<T>> analyse_small_factor(const Entries<T>&, double, int, ExactFactor<T>::Diagonal);
+    template std::unique_ptr<ExactFactor<T>> analyse_small_factor(const Entries<T>&, const Pattern&, double, int, ExactFactor<T>::Diagonal);
 VX_FOR(double)
 VX_FOR(Complex)
 #undef VX_FOR

@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/timer.h"
 #include "krylov/ldl_report.h"
+#include "sparse/adjacency.h"
 #include "sparse/permutation.h"
 
 namespace vx {
@@ -116,7 +117,7 @@ template <class T> void MultilevelLdl::build(precon& M, const Entries<T>& A)
     }
     const bool levels = rules.levels > 0 && n > rules.smallest, known = int(first.order.size()) == n;
     if (levels && !known && !exact && rules.completes && fills_diagonal(A))
-        exact = analyse_small_factor(A, rules.pivots.fill, rules.threads, ExactFactor<T>::Diagonal::strong);
+        exact = analyse_small_factor(A, adjacency_of_triangle(A.rows), rules.pivots.fill, rules.threads, ExactFactor<T>::Diagonal::strong);
     if (exact && M.phase != 11 && !exact->renew(A)) exact.reset();
     if (levels && !known && !exact) first = find_order(A, rules.order, rules.pivots.fill, rules.threads);
 

@@ -7,7 +7,8 @@ namespace vx {
 
 /// The products of `width` columns, whose values stand side by side, with the part of x that belongs to their rows. There are several sums
 /// at a time, since one would wait for each addition.
-template <std::size_t width, class T, class V> inline std::array<T, width> sparse_dot(const V* l, const int* place, int size, const T* x)
+template <std::size_t width, class T, class V, class Place>
+inline std::array<T, width> sparse_dot(const V* l, const Place* place, int size, const T* x)
 {
     constexpr std::size_t lanes = 4;
     std::array<T, width * lanes> sum{};
