@@ -196,6 +196,35 @@ TEST(Refinement, LooksAtEachEquationOfEachRightHandSide)
         }
 }
 
+/// Whatever units rows and columns have: small equations count as much as large ones, and zeros among them are no errors.
+TEST(Refinement, DoesNotDependOnUnits)
+{
+    struct { const char* name; int type; Vector rows, columns, x; std::vector<Complex> matrix; } const cases[] = {
+        {"wrong equation", 3, {0x1p20, 1, 0x1p60, 1, 0x1p-40}, {0x1p20, 1, 0x1p60, 1, 0x1p-40}, {1, 4, -1, -2, 0},
+         {3, 2, 2, 0, 0, 2, 2, 0, 0, 2, 2, 0, 2, -1, -4, 0, 0, -1, 3, 4, 0, 2, -4, 4, -3}},
+        {"wrong Hermitian equation", -4, {1, 0x1p20, 0x1p60, 1, 0x1p-20}, {1, 0x1p20, 0x1p60, 1, 0x1p-20}, {0, 4, 1, 3, 1},
+         {4, 4, 4, 0, -2, 4, 3, 2, 0, 2, 4, 2, 0, 1, -1, 0, 0, 1, 0, -2, -2, 2, -1, -2, 2}},
+        {"zeros", 11, {1e-15, 1e-15, 1, 1e5}, {1e-10, 1e5, 1e5, 1e-10}, {1 / 13., 1 / 13., 0, 2 / 13.},
+         {0, 0, 8, 1e-60, 6, 7, 0, 0, 8, -8, 3, 0, 0, 2, 7, -1}},
+        {"tiny", 11, {1e-180, 1e-180}, {1, 1}, {1, 2}, {1, 2, 3, 4}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const int n = int(c.x.size()), parts = 1 + (c.type != 11);
+        std::vector<Entry> entries;
+        Vector b(n * parts), x;
+        for (int i = 0; i < n; ++i)
+            for (int j = 0; j < n; ++j) {
+                const double value = c.matrix[i * n + j].real();
+                if (value != 0 || i == j) entries.push_back({i, j, value * c.rows[i] * c.columns[j]});
+                b[i * parts] += value * c.x[j] * c.rows[i];
+            }
+        Problem p = from_entries(c.type, n, entries);
+        ASSERT_EQ(Solver(c.type).call(13, p, b, x), 0);
+        for (int j = 0; j < n; ++j) EXPECT_NEAR(x[j * parts] * c.columns[j], c.x[j], 1e-9) << j;
+    }
+}
+
 TEST(Refinement, KeepsTinyRightHandSidesInSinglePrecision)
 {
     Solver s(-2);

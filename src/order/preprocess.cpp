@@ -52,16 +52,35 @@ bool overflows(const std::vector<double>& logarithms)
     return std::ranges::any_of(logarithms, [](double logarithm) { return !(std::abs(logarithm) < 512 * std::numbers::ln2); });
 }
 
+bool overflows(const Matching& matching) { return overflows(matching.row_log) || overflows(matching.column_log); }
+
+/// What rows are multiplied by, columns may be divided by: makes the factors of both sides as moderate as they can be together.
+void share_evenly(Matching& matching)
+{
+    double least = std::numeric_limits<double>::infinity(), largest = -least;
+    const auto include = [&](double logarithm) {
+        least = std::min(least, logarithm);
+        largest = std::max(largest, logarithm);
+    };
+    for (const double logarithm : matching.row_log)
+        if (logarithm != std::numeric_limits<double>::max()) include(logarithm);
+    for (const double logarithm : matching.column_log) include(-logarithm);
+    const double shift = least + (largest - least) / 2;
+    for (double& logarithm : matching.row_log)
+        if (logarithm != std::numeric_limits<double>::max()) logarithm -= shift;
+    for (double& logarithm : matching.column_log) logarithm += shift;
+}
+
 /// The heaviest diagonal of the leading block. Its scaling begins with the columns, which drives both sides apart when rows differ by
 /// many orders; the one that begins with the rows may stay in range then.
 Matching match_general(const Matrix& matrix, int leading, int threads)
 {
     Matching matching = find_diagonal(log_magnitudes(matrix, leading, threads));
-    if (is_general(matrix.type) && (overflows(matching.row_log) || overflows(matching.column_log))) {
-        Matching other = find_matching(log_magnitudes(matrix, leading, threads), std::vector<double>(leading));
-        matching.row_log = std::move(other.row_log);
-        matching.column_log = std::move(other.column_log);
-    }
+    if (!is_general(matrix.type) || !overflows(matching)) return matching;
+    Matching other = find_matching(log_magnitudes(matrix, leading, threads), std::vector<double>(leading));
+    matching.row_log = std::move(other.row_log);
+    matching.column_log = std::move(other.column_log);
+    if (overflows(matching)) share_evenly(matching);
     return matching;
 }
 

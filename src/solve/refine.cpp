@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "base/vector.h"
 #include "solve/gmres.h"
+#include "solve/sizes.h"
 #include "sparse/product.h"
 #include "sparse/values.h"
 
@@ -57,6 +58,8 @@ public:
     {
         return !single_ || right_side == 0 || residual <= exact_ * size;
     }
+
+    double rounding() const { return 1000 * noise_; }
 
     /// How much smaller the residual must become, with something to spare.
     double missing(const Fit& fit) const { return 0.3 * std::min({exact_ / fit.backward, little_ / left(fit), 1.}); }
@@ -211,15 +214,11 @@ public:
           units_(n_), sizes_(n_), r_(length_),
           solve_([&](const double* in, double* out) { solve(analysis, factor, options, 1, in, out); })
     {
-        if (factor.scaling) {
-            const bool by_columns = options.transposed && !is_symmetric(matrix.type);
-            copy(n_, (by_columns ? factor.scaling->column : factor.scaling->row).data(), units_.data());
-        } else {
-            const std::vector<double> ones(length_, 1);
-            Fit unused;
-            product.residual(1, ones.data(), nullptr, nullptr, &unused, units_.data());
-            for (std::int64_t i = 0; i < n_; ++i) units_[i] = units_[i] > 0 ? 1 / units_[i] : 1;
-        }
+        Sizes sizes = all_equal(analysis.n, 1);
+        fit_sizes(sizes, matrix, 8);
+        if (options.transposed) std::swap(sizes.row, sizes.column);
+        for (std::int64_t i = 0; i < n_; ++i) units_[i] = 1 / sizes.row[i];
+        weights_ = std::move(sizes.column);
     }
 
     /// Improves one column until it holds or little can be won: first all equations together, then small ones as well as large ones, whose
@@ -241,26 +240,46 @@ public:
             idle = best.is_surpassed(&fit) ? 0 : idle + 1;      // a worse x may lead to a better one
         }
         best.restore(x, &fit);
-        if (!standard_.holds(fit)) compare(b, x, 1e-8, fit);
+        if (!standard_.holds(fit)) compare(b, x, 1e-12, fit);
         return steps;
     }
 
 private:
     /// Where exact values are zero, equations hold nothing but the rounding errors of others and are never right by themselves. So they are
-    /// judged together with the others as soon as nothing else is left, which is `little` beside b.
+    /// judged together with the others as soon as nothing else is left, which is `little` beside the largest terms.
     void compare(const double* b, const double* x, double little, Fit& fit)
     {
         product_.residual(1, x, b, r_.data(), &fit, sizes_.data());
-        if (!(fit.residual <= little * fit.right_side)) return;
+        if (!std::isfinite(fit.backward)) return;
         double residual = 0, size = 0;
         for (std::int64_t i = 0; i < n_; ++i) {
-            const double r = complex_ ? std::hypot(r_[2 * i], r_[2 * i + 1]) : std::abs(r_[i]);
-            if (!standard_.may_be_noise(r, sizes_[i], complex_ ? std::hypot(b[2 * i], b[2 * i + 1]) : b[i])) return;
+            const double r = modulus(r_.data(), i);
+            if (!standard_.may_be_noise(r, sizes_[i], modulus(b, i))) return;
             residual = std::max(residual, r * units_[i]);
             size = std::max(size, sizes_[i] * units_[i]);
         }
-        if (residual <= 1e-12 * size) fit.backward = std::min(fit.backward, ratio(residual, size));
+        if (residual <= little * size && is_noise()) fit.backward = std::min(fit.backward, ratio(residual, size));
     }
+
+    /// Whether what is left changes x no more than rounding errors of all equations would do, each in proportion to its size.
+    bool is_noise() const
+    {
+        Buffer<double> change(length_), error(length_);
+        std::uint32_t random = 1;
+        for (std::int64_t i = 0; i < length_; ++i) {
+            random = random * 1664525 + 1013904223;
+            error[i] = (random >> 31 ? 1 : -1) * (0.5 + (random & 0xffff) * 0x1p-17) * sizes_[i >> int(complex_)];
+        }
+        const auto solution_size = [this](const double* right_side, double* x) {
+            solve_(right_side, x);
+            double largest = 0;
+            for (std::int64_t i = 0; i < n_; ++i) largest = std::max(largest, modulus(x, i) * weights_[i]);
+            return largest;
+        };
+        return solution_size(r_.data(), change.data()) <= standard_.rounding() * solution_size(error.data(), error.data());
+    }
+
+    double modulus(const double* v, std::int64_t i) const { return complex_ ? std::hypot(v[2 * i], v[2 * i + 1]) : std::abs(v[i]); }
 
     int correct(bool weighted, int most, double reduction, double* x)
     {
@@ -286,6 +305,7 @@ private:
     const Standard& standard_;
     Product& product_;
     Buffer<double> units_, sizes_, r_;       // units: factors that give equations comparable sizes
+    std::vector<double> weights_;            // and those that do it for unknowns
     ColumnOperator solve_;
 };
 

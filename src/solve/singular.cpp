@@ -7,16 +7,11 @@
 #include <vector>
 
 #include "base/vector.h"
-#include "sparse/values.h"
+#include "solve/sizes.h"
 
 namespace vx {
 
 namespace {
-
-/// Rows and columns divided by these leave entries of at most 1, and after some passes one of about 1 in each.
-struct Sizes { std::vector<double> row, column; };
-
-Sizes all_equal(int n, double size) { return {std::vector<double>(n, size), std::vector<double>(n, size)}; }
 
 /// Of a positive definite matrix: the largest entries stand on the diagonal.
 Sizes sizes_from_diagonal(const Matrix& matrix)
@@ -28,31 +23,6 @@ Sizes sizes_from_diagonal(const Matrix& matrix)
         sizes[i] = std::sqrt(magnitude(matrix, entry - rows.index));
     }
     return {sizes, sizes};
-}
-
-/// For matrices that are stored whole.
-void improve(Sizes& sizes, const Matrix& matrix, int passes)
-{
-    const Rows& rows = matrix.rows;
-    std::vector<double> row(rows.n), column(rows.n);
-    for (; passes > 0; --passes) {
-        std::ranges::fill(row, 0);
-        std::ranges::fill(column, 0);
-        for (int i = 0; i < rows.n; ++i) {
-            double largest = 0;
-            for (int k = rows.first(i); k < rows.end(i); ++k) {
-                const int j = rows.column(k);
-                const double size = magnitude(matrix, k) / (sizes.row[i] * sizes.column[j]);
-                if (size > largest) largest = size;
-                if (size > column[j]) column[j] = size;
-            }
-            row[i] = largest;
-        }
-        for (int i = 0; i < rows.n; ++i) {
-            if (row[i] > 0) sizes.row[i] *= std::sqrt(row[i]);
-            if (column[i] > 0) sizes.column[i] *= std::sqrt(column[i]);
-        }
-    }
 }
 
 /// The smallest pivot in relation to the matrix.
@@ -123,9 +93,9 @@ bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& f
     // Most matrices need no look at their rows: these are no larger than the largest entry.
     if (looks_good(all_equal(analysis.n, 1.5 * std::sqrt(factor.largest)))) return false;
     Sizes sizes = all_equal(analysis.n, 1);
-    improve(sizes, matrix, 1);
+    fit_sizes(sizes, matrix, 1);
     if (!seems_singular(sizes)) return false;
-    improve(sizes, matrix, 7);
+    fit_sizes(sizes, matrix, 7);
     return seems_singular(sizes);
 }
 

@@ -1,0 +1,35 @@
+#include "solve/sizes.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vx {
+
+void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes)
+{
+    const Rows& rows = matrix.rows;
+    const bool triangle = is_symmetric(matrix.type);
+    std::vector<double> row(rows.n), column(rows.n);
+    for (; passes > 0; --passes) {
+        std::ranges::fill(row, 0);
+        std::ranges::fill(column, 0);
+        for (int i = 0; i < rows.n; ++i) {
+            double largest = row[i];
+            for (int k = rows.first(i); k < rows.end(i); ++k) {
+                const int j = rows.column(k);
+                const double size = magnitude(matrix, k) / sizes.row[i] / sizes.column[j];
+                if (size > largest) largest = size;
+                if (size > column[j]) column[j] = size;
+                if (triangle && size > row[j]) row[j] = size;
+            }
+            row[i] = largest;
+        }
+        if (triangle) column = row;
+        for (int i = 0; i < rows.n; ++i) {
+            if (row[i] > 0) sizes.row[i] *= std::sqrt(row[i]);
+            if (column[i] > 0) sizes.column[i] *= std::sqrt(column[i]);
+        }
+    }
+}
+
+} // namespace vx
