@@ -29,6 +29,7 @@ struct InputMap {
     };
     Part lower, upper;
     Part between;                   // by factor row; place is the factor column. Empty: there is one part
+    Buffer<int> memory;             // where the items of all three may lie
 };
 
 /// A supernode whose columns update another one.

@@ -76,9 +76,8 @@ InputMap map_input(const Analysis& a, const Rows& rows)
     const Targets targets(a, rows);
 
     InputMap map;
-    InputMap::Part* const parts[] = {&map.lower, &map.upper, &map.between};
     const int used = triangle ? 1 : a.has_parts() ? 3 : 2;
-    int *entry[3], *place[3], begin[4] = {};
+    int *entry = nullptr, *place = nullptr;
     std::vector<int> start;
     group_by_key(
         start, used * a.n, chunks,
@@ -87,24 +86,24 @@ InputMap map_input(const Analysis& a, const Rows& rows)
             else targets.in_full(row_cuts[chunk], row_cuts[chunk + 1], emit);
         },
         [&](int count) {
-            for (int u = 0; u < 3; ++u) {
-                begin[u + 1] = u + 1 < used ? start[(u + 1) * a.n] : count;
-                parts[u]->entry = Buffer<int>(begin[u + 1] - begin[u]);
-                parts[u]->place = Buffer<int>(begin[u + 1] - begin[u]);
-                entry[u] = parts[u]->entry.data();
-                place[u] = parts[u]->place.data();
-            }
+            map.memory = Buffer<int>(2 * std::size_t(count));
+            entry = map.memory.data();
+            place = entry + count;
         },
         [&](int item, int number, int other) {
-            const int u = (item >= begin[1]) + (item >= begin[2]), at = item - begin[u];
-            entry[u][at] = number;
-            place[u][at] = other;
+            entry[item] = number;
+            place[item] = other;
         });
-    map.lower.first.assign(start.begin(), start.begin() + a.n + 1);
-    map.upper.first.assign(a.n + 1, 0);
-    if (a.has_parts()) map.between.first.resize(a.n + 1);
-    for (int u = 1; u < used; ++u)
-        for (int j = 0; j <= a.n; ++j) parts[u]->first[j] = start[u * a.n + j] - begin[u];
+    InputMap::Part* const parts[] = {&map.lower, &map.upper, &map.between};
+    map.upper.first.resize(a.n + 1);
+    for (int u = 0; u < used; ++u) {
+        const auto first = start.begin() + std::ptrdiff_t(u) * a.n;
+        const int before = *first, count = first[a.n] - before;
+        parts[u]->first.resize(a.n + 1);
+        std::transform(first, first + a.n + 1, parts[u]->first.begin(), [=](int item) { return item - before; });
+        parts[u]->entry = Buffer<int>(entry + before, count);
+        parts[u]->place = Buffer<int>(place + before, count);
+    }
 
     const std::vector<int> cuts = even_cuts<std::int64_t>(a.row_start, chunks);
     FirstFailure failure;
