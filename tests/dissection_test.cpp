@@ -74,6 +74,16 @@ TEST(Dissection, NoGraphTakesQuadraticTime)
     for (const Pattern& graph : graphs) expect_valid(graph, dissected(graph), 8);
 }
 
+TEST(Dissection, SeparatesGridsAslant)
+{
+    const Pattern graph = cube(24);
+    const auto halves = dissected(graph, 2).domains;
+    const int separator = graph.n - (halves[0].last - halves[0].first + 1) - (halves[1].last - halves[1].first + 1);
+    EXPECT_LT(separator, 0.8 * 24 * 24) << "a straight one has 24 * 24 vertices";
+    const std::vector<int> counts = evaluate(graph, dissected(graph).perm, 1).shape.count;
+    EXPECT_LT(std::accumulate(counts.begin(), counts.end(), 0), 1.4e6) << "parts get straight separators";
+}
+
 TEST(Dissection, LeavesFillInLittle)
 {
     const auto ordered = [](const Pattern& graph) {
