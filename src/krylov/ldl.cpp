@@ -60,13 +60,13 @@ template <class T> struct Accumulator {
     int size = 0;
 };
 
-template <class T> class Elimination {
+template <class T, class V> class Elimination {
 public:
-    Elimination(const Entries<T>& A, const LdlRules& rules, LdlFactor<T>& factor);
+    Elimination(const Entries<T>& A, const LdlRules& rules, LdlFactor<T, V>& factor);
     void run();
 
 private:
-    using Column = typename LdlFactor<T>::Column;
+    using Column = typename LdlFactor<T, V>::Column;
     using Pairs = LdlRules::Pairs;
     using Tiny = LdlRules::Tiny;
     using Threshold = LdlRules::Threshold;
@@ -93,7 +93,7 @@ private:
 
     const Entries<T>& A_;
     const LdlRules& rules_;
-    LdlFactor<T>& factor_;
+    LdlFactor<T, V>& factor_;
     LdlCounts& counts_;
     const int n_;
     const bool estimates_;
@@ -115,8 +115,8 @@ private:
     std::vector<double> large_;
 };
 
-template <class T>
-Elimination<T>::Elimination(const Entries<T>& A, const LdlRules& rules, LdlFactor<T>& factor)
+template <class T, class V>
+Elimination<T, V>::Elimination(const Entries<T>& A, const LdlRules& rules, LdlFactor<T, V>& factor)
     : A_(A), rules_(rules), factor_(factor), counts_(factor.counts), n_(A.rows.n),
       estimates_(rules.growth < LdlRules::unbounded || rules.threshold >= Threshold::growth), most_(column_limit(A.rows, rules.fill)), queue_(n_), place_(n_), state_(n_),
       touching_(n_), z_(n_), correction_(rules.target ? n_ : 0), u_(n_), v_(n_), below_(n_), keep_(n_), x_(n_ + 1), y_(n_ + 1), old_(n_ + 1),
@@ -129,7 +129,7 @@ Elimination<T>::Elimination(const Entries<T>& A, const LdlRules& rules, LdlFacto
     factor_.order.reserve(n_);
 }
 
-template <class T> void Elimination<T>::run()
+template <class T, class V> void Elimination<T, V>::run()
 {
     while (at_ < end()) {
         const int r = queue_[at_];
@@ -155,7 +155,7 @@ int find(const int* rows, int r)
 }
 
 /// w := row r of A minus what the finished pivots take from it, over the rows that are not eliminated. r itself comes first.
-template <class T> void Elimination<T>::gather(int r, Accumulator<T>& w)
+template <class T, class V> void Elimination<T, V>::gather(int r, Accumulator<T>& w)
 {
     w.clear();
     w.add(r, T());
@@ -165,19 +165,19 @@ template <class T> void Elimination<T>::gather(int r, Accumulator<T>& w)
         const Column& c = factor_.columns[k];
         const int at = find(c.row, r);
         w.found.push_back(at);
-        const T* const l = c.value;
+        const auto l = [value = c.value](int i) { return T(value[i]); };
         if (!c.wide) {
-            const T x = -l[at] * c.d;
-            w.add(c.row, c.live, [=](int i) { return x * l[i]; });
+            const T x = -l(at) * c.d;
+            w.add(c.row, c.live, [=](int i) { return x * l(i); });
         } else {
-            const T x = -(c.d * l[2 * at] + c.e * l[2 * at + 1]), y = -(c.e * l[2 * at] + c.f * l[2 * at + 1]);
-            w.add(c.row, c.live, [=](int i) { return x * l[2 * i] + y * l[2 * i + 1]; });
+            const T x = -(c.d * l(2 * at) + c.e * l(2 * at + 1)), y = -(c.e * l(2 * at) + c.f * l(2 * at + 1));
+            w.add(c.row, c.live, [=](int i) { return x * l(2 * i) + y * l(2 * i + 1); });
         }
     }
 }
 
 /// The other row of a pivot of two, for which v_ is gathered then; or -1.
-template <class T> int Elimination<T>::find_partner(int r)
+template <class T, class V> int Elimination<T, V>::find_partner(int r)
 {
     if (rules_.pairs == Pairs::none || at_ + 1 >= end()) return -1;
     const double d = modulus(u_.value[r]);
@@ -196,7 +196,7 @@ template <class T> int Elimination<T>::find_partner(int r)
     return singular ? -1 : next;
 }
 
-template <class T> int Elimination<T>::find_largest() const
+template <class T, class V> int Elimination<T, V>::find_largest() const
 {
     int largest = -1;
     double most = 0;
@@ -209,7 +209,7 @@ template <class T> int Elimination<T>::find_largest() const
 }
 
 /// Whether r and next outweigh the rest of their rows better than r alone. The first entry of each row does not count.
-template <class T> bool Elimination<T>::dominate(int r, int next) const
+template <class T, class V> bool Elimination<T, V>::dominate(int r, int next) const
 {
     const double d = modulus(u_.value[r]), e = modulus(u_.value[next]), f = modulus(v_.value[next]);
     if (e == 0) return false;
@@ -221,7 +221,7 @@ template <class T> bool Elimination<T>::dominate(int r, int next) const
 }
 
 /// Exchanges the turns of r and of the row behind the current one.
-template <class T> void Elimination<T>::bring_next(int r)
+template <class T, class V> void Elimination<T, V>::bring_next(int r)
 {
     const int next = queue_[at_ + 1];
     if (next == r) return;
@@ -230,7 +230,7 @@ template <class T> void Elimination<T>::bring_next(int r)
     ++counts_.exchanges;
 }
 
-template <class T> void Elimination<T>::postpone(int r)
+template <class T, class V> void Elimination<T, V>::postpone(int r)
 {
     if (counts_.late++ == 0) counts_.first_late = int(factor_.order.size());
     state_[r] = late;
@@ -238,13 +238,13 @@ template <class T> void Elimination<T>::postpone(int r)
     queue_.push_back(r);
 }
 
-template <class T> T Elimination<T>::replaced(T d)
+template <class T, class V> T Elimination<T, V>::replaced(T d)
 {
     if (counts_.replaced++ == 0) counts_.first_replaced = int(factor_.order.size());
     return std::real(d) > 0 ? rules_.smallest : -rules_.smallest;
 }
 
-template <class T> bool Elimination<T>::take(int r)
+template <class T, class V> bool Elimination<T, V>::take(int r)
 {
     T d = u_.value[r];
     const double found = modulus(d);
@@ -280,7 +280,7 @@ template <class T> bool Elimination<T>::take(int r)
     if (rules_.target) d += correction_[r];
     const Column& c = store(kept, d, T(), T(), {r});
     const T inverse = T(1) / d;
-    for (int i = 0; i < kept; ++i) c.value[i] = u_.value[c.row[i]] * inverse;
+    for (int i = 0; i < kept; ++i) c.value[i] = V(u_.value[c.row[i]] * inverse);
     if constexpr (!is_complex_value<T>) ++(d < 0 ? counts_.negative : counts_.positive);
     counts_.log_determinant += std::log(modulus(d));
     return true;
@@ -294,7 +294,7 @@ double smaller_eigenvalue(double d, double e, double f)
 }
 double smaller_eigenvalue(Complex, Complex, Complex) { return LdlRules::unbounded; }
 
-template <class T> bool Elimination<T>::take(int r, int next)
+template <class T, class V> bool Elimination<T, V>::take(int r, int next)
 {
     T d = u_.value[r], e = u_.value[next], f = v_.value[next];
     if (rules_.leaves_rest && smaller_eigenvalue(d, e, f) < rules_.weak) {
@@ -337,8 +337,8 @@ template <class T> bool Elimination<T>::take(int r, int next)
     const Column& c = store(kept, d, e, f, {r, next});
     for (int i = 0; i < kept; ++i) {
         const T x = u_.value[c.row[i]], y = v_.value[c.row[i]];
-        c.value[2 * i] = (a * x - y) * g;
-        c.value[2 * i + 1] = (b * y - x) * g;
+        c.value[2 * i] = V((a * x - y) * g);
+        c.value[2 * i + 1] = V((b * y - x) * g);
     }
     const T determinant = d * f - e * e;
     if constexpr (!is_complex_value<T>) {
@@ -352,8 +352,8 @@ template <class T> bool Elimination<T>::take(int r, int next)
 
 /// Whether the inverse of L would grow too much with these pivots, whose columns stand side by side in x_ and y_. If not, or when the
 /// rows aren't free to wait, z_ follows.
-template <class T> template <std::size_t width>
-bool Elimination<T>::grows(const std::array<int, width>& pivot, int count, bool free)
+template <class T, class V> template <std::size_t width>
+bool Elimination<T, V>::grows(const std::array<int, width>& pivot, int count, bool free)
 {
     if (!estimates_) return false;
     for (std::size_t i = 0; i < width; ++i) old_[i] = z_[pivot[i]];
@@ -369,7 +369,7 @@ bool Elimination<T>::grows(const std::array<int, width>& pivot, int count, bool 
     return false;
 }
 
-template <class T> double Elimination<T>::threshold(double pivot, double largest)
+template <class T, class V> double Elimination<T, V>::threshold(double pivot, double largest)
 {
     const double base = rules_.threshold == Threshold::row ? std::max(pivot, largest) : pivot;
     counts_.largest_base = std::max(counts_.largest_base, base);
@@ -381,7 +381,7 @@ template <class T> double Elimination<T>::threshold(double pivot, double largest
 }
 
 /// keep_ := the rows below that are larger than the threshold, at most as many as are allowed; lost(j) hears of the others.
-template <class T> template <class Lost> int Elimination<T>::choose(int r, int count, double threshold, std::int64_t& dropped, const Lost& lost)
+template <class T, class V> template <class Lost> int Elimination<T, V>::choose(int r, int count, double threshold, std::int64_t& dropped, const Lost& lost)
 {
     const auto stays = [&](double size) { return size > threshold || (rules_.keeps_equal && size == threshold); };
     const int most = rules_.most.empty() ? most_ : rules_.most[r];
@@ -408,15 +408,15 @@ template <class T> template <class Lost> int Elimination<T>::choose(int r, int c
 }
 
 /// The product with the target stays the same without a(r, j), as far as its zeros allow.
-template <class T> void Elimination<T>::lose(int r, int j, T value)
+template <class T, class V> void Elimination<T, V>::lose(int r, int j, T value)
 {
     const T* target = reinterpret_cast<const T*>(rules_.target);
     if (target[r] != T()) correction_[r] += value * target[j] / target[r];
     if (target[j] != T()) correction_[j] += value * target[r] / target[j];
 }
 
-template <class T>
-typename Elimination<T>::Column& Elimination<T>::store(int count, T d, T e, T f, std::initializer_list<int> pivots)
+template <class T, class V>
+typename Elimination<T, V>::Column& Elimination<T, V>::store(int count, T d, T e, T f, std::initializer_list<int> pivots)
 {
     const int width = int(pivots.size());
     for (const int r : pivots) {
@@ -425,7 +425,7 @@ typename Elimination<T>::Column& Elimination<T>::store(int count, T d, T e, T f,
     }
     int* const rows = factor_.rows.take(count);
     std::copy_n(keep_.data(), count, rows);
-    T* const values = factor_.values.take(std::size_t(count) * width);
+    V* const values = factor_.values.take(std::size_t(count) * width);
     for (int i = 0; i < count; ++i) {
         std::vector<int>& columns = touching_[rows[i]];
         if (columns.capacity() == 0) columns.reserve(8);
@@ -436,7 +436,7 @@ typename Elimination<T>::Column& Elimination<T>::store(int count, T d, T e, T f,
 }
 
 /// r, for which w was gathered, moves behind the live rows of all columns.
-template <class T> void Elimination<T>::retire(int r, const Accumulator<T>& w)
+template <class T, class V> void Elimination<T, V>::retire(int r, const Accumulator<T>& w)
 {
     state_[r] = done;
     for (std::size_t i = 0; i < touching_[r].size(); ++i) {
@@ -449,7 +449,7 @@ template <class T> void Elimination<T>::retire(int r, const Accumulator<T>& w)
 }
 
 /// What is left of the late rows, without small entries.
-template <class T> void Elimination<T>::make_rest()
+template <class T, class V> void Elimination<T, V>::make_rest()
 {
     factor_.late.assign(queue_.begin() + n_, queue_.end());
     Sparse<T>& rest = factor_.rest;
@@ -482,14 +482,16 @@ template <class T> void Elimination<T>::make_rest()
 
 } // namespace
 
-template <class T> LdlFactor<T> eliminate(const Entries<T>& A, const LdlRules& rules)
+template <class T, class V> LdlFactor<T, V> eliminate(const Entries<T>& A, const LdlRules& rules)
 {
-    LdlFactor<T> factor;
-    Elimination<T>(A, rules, factor).run();
+    LdlFactor<T, V> factor;
+    Elimination<T, V>(A, rules, factor).run();
     return factor;
 }
 
 template LdlFactor<double> eliminate(const Entries<double>&, const LdlRules&);
 template LdlFactor<Complex> eliminate(const Entries<Complex>&, const LdlRules&);
+template LdlFactor<double, float> eliminate(const Entries<double>&, const LdlRules&);
+template LdlFactor<Complex, std::complex<float>> eliminate(const Entries<Complex>&, const LdlRules&);
 
 } // namespace vx

@@ -89,11 +89,15 @@ private:
     X* next_ = nullptr;
 };
 
-template <class T> struct LdlFactor {
+/// Half the bytes.
+template <class T> using Single = std::conditional_t<is_complex_value<T>, std::complex<float>, float>;
+
+/// V: what L is kept in.
+template <class T, class V = T> struct LdlFactor {
     /// A pivot of one row or, when wide, of two. Then value[2i] and value[2i+1] belong to row[i].
     struct Column {
         int* row;                       // descending in the order of elimination; rows that are left over stand in front
-        T* value;
+        V* value;
         int live, size;                 // live: how many are not yet eliminated, while it goes on
         bool wide;
         T d, e, f;                      // the pivot d or [d e; e f]
@@ -106,10 +110,10 @@ template <class T> struct LdlFactor {
     LdlCounts counts;
 
     Arena<int> rows;
-    Arena<T> values;
+    Arena<V> values;
 };
 
 /// Eliminates the rows of A, of which both triangles are there, from the first to the last.
-template <class T> LdlFactor<T> eliminate(const Entries<T>& A, const LdlRules& rules);
+template <class T, class V = T> LdlFactor<T, V> eliminate(const Entries<T>& A, const LdlRules& rules);
 
 } // namespace vx

@@ -16,7 +16,7 @@ template <class T> struct Pivots {
     std::vector<int> column;            // by position; -1: the second row of a pivot of two
 };
 
-template <class T> Pivots<T> pivots_of(const LdlFactor<T>& factor, int n)
+template <class T, class V> Pivots<T> pivots_of(const LdlFactor<T, V>& factor, int n)
 {
     const int count = int(factor.order.size());
     Pivots<T> result{std::vector<int>(n, n), std::vector<int>(count, -1)};
@@ -26,7 +26,8 @@ template <class T> Pivots<T> pivots_of(const LdlFactor<T>& factor, int n)
 }
 
 /// The elimination tree of what was eliminated, which holds also when nothing is dropped.
-template <class T> std::vector<int> tree_of(const Entries<T>& A, const LdlFactor<T>& factor, const std::vector<int>& position)
+template <class T, class V>
+std::vector<int> tree_of(const Entries<T>& A, const LdlFactor<T, V>& factor, const std::vector<int>& position)
 {
     const int count = int(factor.order.size());
     std::vector<int> parent(count, -1), root(count, -1);
@@ -40,7 +41,8 @@ template <class T> std::vector<int> tree_of(const Entries<T>& A, const LdlFactor
 }
 
 /// Gives whole branches to the tasks; what is above them belongs to the last one, `tasks`.
-template <class T> std::vector<int> share(const LdlFactor<T>& factor, const std::vector<int>& column, const std::vector<int>& parent, int tasks)
+template <class T, class V>
+std::vector<int> share(const LdlFactor<T, V>& factor, const std::vector<int>& column, const std::vector<int>& parent, int tasks)
 {
     const int count = int(parent.size());
     std::vector<double> work(count + 1);                // of the branch; at the end, of all
@@ -63,12 +65,13 @@ template <class T> std::vector<int> share(const LdlFactor<T>& factor, const std:
 
 } // namespace
 
-template <class T>
-LdlSweeps<T>::LdlSweeps(const Entries<T>& A, const LdlFactor<T>& factor, bool single) : single_(single)
+template <class T> template <class V>
+LdlSweeps<T>::LdlSweeps(Sparse<T> A, const LdlFactor<T, V>& factor) : single_(!std::is_same_v<T, V>)
 {
-    const int count = int(factor.order.size());
-    auto [position, column] = pivots_of(factor, A.rows.n);
-    const std::vector<int> task = share(factor, column, tree_of(A, factor, position), tasks);
+    const int n = A.rows(), count = int(factor.order.size());
+    auto [position, column] = pivots_of(factor, n);
+    const std::vector<int> task = share(factor, column, tree_of<T>(A, factor, position), tasks);
+    A = {};
     std::vector<int> turns(count), sorted(count);
     std::iota(turns.begin(), turns.end(), 0);
     const std::vector<int> start = distribute(tasks + 1, turns, sorted, [&](int k) { return task[k]; });
@@ -76,20 +79,20 @@ LdlSweeps<T>::LdlSweeps(const Entries<T>& A, const LdlFactor<T>& factor, bool si
     for (const int k : sorted) rows_.push_back(factor.order[k]);
     rows_.insert(rows_.end(), factor.late.begin(), factor.late.end());
     for (std::size_t k = 0; k < rows_.size(); ++k) position[rows_[k]] = int(k);
-    apart_.resize(std::size_t(tasks) * (A.rows.n - split_));
+    apart_.resize(std::size_t(tasks) * (n - split_));
 
     std::size_t places = 0;
     for (const auto& c : factor.columns) places += c.size;
     pivots_.reserve(factor.columns.size());
     place_ = Buffer<int>(places);
-    if (single_) single_value_ = Buffer<Single>(factor.counts.entries);
+    if (single_) single_value_ = Buffer<Single<T>>(factor.counts.entries);
     else value_ = Buffer<T>(factor.counts.entries);
     std::size_t place = 0, value = 0;
     for (int t = 0; t <= tasks; ++t) {
         first_[t] = pivots_.size();
         for (int k = start[t]; k < start[t + 1]; ++k) {
             if (column[sorted[k]] < 0) continue;
-            const typename LdlFactor<T>::Column& c = factor.columns[column[sorted[k]]];
+            const auto& c = factor.columns[column[sorted[k]]];
             pivots_.push_back(single_ ? pack(c, position, k, place, value, single_value_.data()) : pack(c, position, k, place, value, value_.data()));
             place += c.size;
             value += c.size * (1 + c.wide);
@@ -99,9 +102,8 @@ LdlSweeps<T>::LdlSweeps(const Entries<T>& A, const LdlFactor<T>& factor, bool si
 }
 
 /// Copies the columns of the pivot at this position to the given places.
-template <class T> template <class V>
-auto LdlSweeps<T>::pack(const typename LdlFactor<T>::Column& c, const std::vector<int>& position, int at, std::size_t place, std::size_t value,
-                        V* values) -> Pivot
+template <class T> template <class Column, class V>
+auto LdlSweeps<T>::pack(const Column& c, const std::vector<int>& position, int at, std::size_t place, std::size_t value, V* values) -> Pivot
 {
     const T determinant = c.wide ? c.d * c.f - c.e * c.e : c.d;
     const int width = 1 + c.wide;
@@ -191,10 +193,15 @@ template <class T> void LdlSweeps<T>::backward(T* x, int threads) const
 template <class T> std::size_t LdlSweeps<T>::bytes() const
 {
     return (rows_.size() + place_.size()) * sizeof(int) + pivots_.size() * sizeof(Pivot) + (value_.size() + apart_.size()) * sizeof(T) +
-           single_value_.size() * sizeof(Single);
+           single_value_.size() * sizeof(Single<T>);
 }
 
-template class LdlSweeps<double>;
-template class LdlSweeps<Complex>;
+#define VX_FOR(T)                                                                                                              \
+    template class LdlSweeps<T>;                                                                                               \
+    template LdlSweeps<T>::LdlSweeps(Sparse<T>, const LdlFactor<T>&);                                                          \
+    template LdlSweeps<T>::LdlSweeps(Sparse<T>, const LdlFactor<T, Single<T>>&);
+VX_FOR(double)
+VX_FOR(Complex)
+#undef VX_FOR
 
 } // namespace vx

@@ -14,8 +14,8 @@ namespace vx {
 /// them is gathered apart and added in a fixed order: any number of threads gives the same bits.
 template <class T> class LdlSweeps {
 public:
-    /// A: the matrix that was eliminated. single: L is kept in single precision.
-    LdlSweeps(const Entries<T>& A, const LdlFactor<T>& factor, bool single);
+    /// A: the matrix that was eliminated. It is released on the way.
+    template <class V> LdlSweeps(Sparse<T> A, const LdlFactor<T, V>& factor);
 
     const std::vector<int>& rows() const { return rows_; }          // by position
     std::size_t bytes() const;
@@ -24,7 +24,6 @@ public:
     void backward(T* x, int threads) const;                         // x := L⁻ᵀ D⁻¹ x, which leaves what is left over as it is
 
 private:
-    using Single = std::conditional_t<is_complex_value<T>, std::complex<float>, float>;
     static constexpr int tasks = 16;
 
     struct Pivot {
@@ -35,8 +34,8 @@ private:
         T d, e, f;                      // the inverse
     };
 
-    template <class V>
-    Pivot pack(const typename LdlFactor<T>::Column& c, const std::vector<int>& position, int at, std::size_t place, std::size_t value, V* values);
+    template <class Column, class V>
+    Pivot pack(const Column& c, const std::vector<int>& position, int at, std::size_t place, std::size_t value, V* values);
     template <class V> void forward(const V* values, T* x, int threads) const;
     template <class V> void backward(const V* values, T* x, int threads) const;
 
@@ -47,7 +46,7 @@ private:
     std::vector<Pivot> pivots_;
     Buffer<int> place_;
     Buffer<T> value_;
-    Buffer<Single> single_value_;
+    Buffer<Single<T>> single_value_;
     mutable LargeVector<T> apart_;
 };
 

@@ -78,19 +78,27 @@ Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, con
 
 /// Eliminates what it can of A. Returns the rest, for which it leaves the target.
 template <class T>
-Sparse<T> Multilevel<T>::add_level(const Entries<T>& A, const LevelRows& rows, LdlRules pivots, std::vector<T>& target)
+Sparse<T> Multilevel<T>::add_level(const Entries<T>& A, const LevelRows& rows, const LdlRules& pivots, std::vector<T>& target)
 {
-    const Sparse<T> sorted = vx::arranged(A, rows);
+    const bool rounds = pivots.drop > std::numeric_limits<float>::epsilon() && target.empty();
+    return rounds ? add_level_in<Single<T>>(A, rows, pivots, target) : add_level_in<T>(A, rows, pivots, target);
+}
+
+/// V: what L is kept in.
+template <class T> template <class V>
+Sparse<T> Multilevel<T>::add_level_in(const Entries<T>& A, const LevelRows& rows, LdlRules pivots, std::vector<T>& target)
+{
+    Sparse<T> sorted = vx::arranged(A, rows);
     const std::vector<T> sorted_target = arranged(target, rows);
     pivots.target = target.empty() ? nullptr : reinterpret_cast<const double*>(sorted_target.data());
     log::empty_line();
     log::status("Factorizing level %d ...", int(levels_.size()));
     log_rules(Pivoting::standard, pivots, column_limit(sorted, pivots.fill));
     Stopwatch clock;
-    LdlFactor<T> factor = eliminate<T>(sorted, pivots);
+    LdlFactor<T, V> factor = eliminate<T, V>(sorted, pivots);
     log_counts(Pivoting::standard, factor.counts, A.rows.n, A.rows.entries(), int(factor.late.size()), clock.lap());
     Level level{A.rows.n, int(factor.late.size()), factor.counts.entries, factor.counts, {}, {},
-                LdlSweeps<T>(sorted, factor, pivots.drop > std::numeric_limits<float>::epsilon() && target.empty()), {}, {}};
+                LdlSweeps<T>(std::move(sorted), factor), {}, {}};
     for (const int k : level.sweeps.rows()) level.row.push_back(rows.order[k]);
     if (!rows.scale.empty())
         for (const int i : level.row) level.scale.push_back(rows.scale[i]);

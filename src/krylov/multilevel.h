@@ -53,7 +53,8 @@ public:
     bool completed = false;                                 // some level is exact because its factor is small
 
 private:
-    Sparse<T> add_level(const Entries<T>& A, const LevelRows& rows, LdlRules pivots, std::vector<T>& target);
+    Sparse<T> add_level(const Entries<T>& A, const LevelRows& rows, const LdlRules& pivots, std::vector<T>& target);
+    template <class V> Sparse<T> add_level_in(const Entries<T>& A, const LevelRows& rows, LdlRules pivots, std::vector<T>& target);
     bool finish(const Entries<T>& A, bool must);
     void take(std::unique_ptr<ExactFactor<T>> exact);
 
