@@ -1,0 +1,8 @@
+#pragma once
+
+namespace vx {
+
+/// Like keep_spare_memory(), right before a thread makes a few tasks while others may take whatever memory there is.
+void keep_memory_for_tasks();
+
+} // namespace vx
