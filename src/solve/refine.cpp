@@ -258,7 +258,8 @@ private:
             residual = std::max(residual, r * units_[i]);
             size = std::max(size, sizes_[i] * units_[i]);
         }
-        if (residual <= little * size && is_noise()) fit.backward = std::min(fit.backward, ratio(residual, size));
+        constexpr double surely = 1e-14;        // the test below takes two solves
+        if (residual <= little * size && (residual <= surely * size || is_noise())) fit.backward = std::min(fit.backward, ratio(residual, size));
     }
 
     /// Whether what is left changes x no more than rounding errors of all equations would do, each in proportion to its size.
