@@ -169,6 +169,21 @@ template <class T> double relative_residual(const Operator<T>& A, std::span<cons
     return norm(r) / (size == 0 ? 1 : size);
 }
 
+/// The caller's matrix, numbered from 0 and with ascending columns. Its values stay where they are, unless they have to be sorted; what
+/// has to be copied goes to `own`.
+template <class T> Entries<T> numbered(const Matrix& matrix, bool triangle, Sparse<T>& own)
+{
+    const Rows& rows = matrix.rows;
+    const T* const values = reinterpret_cast<const T*>(matrix.values);
+    for (int i = 0; i < rows.n; ++i)
+        if (!std::is_sorted(rows.index + rows.first(i), rows.index + rows.end(i))) return own = sorted_copy(rows, triangle, values);
+    own.start.assign(rows.start, rows.start + rows.n + 1);
+    own.column.assign(rows.index, rows.index + rows.entries());
+    for (int& start : own.start) start -= rows.base;
+    for (int& column : own.column) column -= rows.base;
+    return {own, rows.n, triangle, values};
+}
+
 /// A power of two near most values, when these are so large or small that squares don't exist; else 1. Throws when one is no number.
 double unit_of(std::int64_t count, const double* a)
 {
@@ -297,7 +312,8 @@ void IterativeSolver::tell(const zema_pars& rules, const IterativeCall& call, It
 
 template <class T> void IterativeSolver::build(const zema_pars& rules, const IterativeCall& call)
 {
-    Sparse<T> A = sorted_copy(matrix_of(call).rows, !is_whole(call), reinterpret_cast<const T*>(call.a));
+    Sparse<T> own;
+    const Entries<T> A = numbered(matrix_of(call), !is_whole(call), own);
     if (code_ == augmented) log_hessian<T>(A);
     set_parameters(*M_, rules, call.threads);
     try {
