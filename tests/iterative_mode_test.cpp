@@ -297,6 +297,34 @@ TEST(IterativeMode, SparseFactorsAreExactWhateverTheirPivots)
     EXPECT_LT(residual(p, x, b), 1e-6);
 }
 
+TEST(IterativeMode, SaddlePointsGetAMatchingOnceTheirDiagonalIsGone)
+{
+    constexpr int unknowns = 9000, each = 60;               // in pairs; each constraint has some of them, and one has all
+    constexpr int n = unknowns + unknowns / each + 1;
+    const auto problem = [](double diagonal) {
+        std::vector<Entry> entries;
+        for (int i = 0; i < unknowns; ++i) {
+            entries.push_back({i, i, diagonal * (1 + i % 3)});
+            if (i % 2 == 0) entries.push_back({i, i + 1, 1});
+            entries.push_back({i, unknowns + i / each, 1.0 + i % 5});
+            entries.push_back({i, n - 1, 1.0 + i % 4});
+        }
+        for (int i = unknowns; i < n; ++i) entries.push_back({i, i, 0});
+        return from_entries(-2, n, entries);
+    };
+    Solver s(-2, 1, true);
+    std::vector<int> phases{11, 22, 33};
+    for (const double diagonal : {4.0, 5.0, 0.0, 1e-12, 4.0}) {
+        Problem p = problem(diagonal);
+        std::vector<double> b = p.times(some_solution(p)), x;
+        for (const int phase : phases) ASSERT_EQ(s.call(phase, p, b, x), 0) << phase << " with " << diagonal;
+        EXPECT_LE(s.dparm(35), 2) << diagonal;
+        EXPECT_LT(residual(p, x, b), 1e-6) << diagonal;
+        EXPECT_GT(s.iparm(18), p.n) << diagonal;
+        phases = {22, 33};
+    }
+}
+
 TEST(IterativeMode, MethodsGoOnUntilTheResidualItselfIsSmall)
 {
     constexpr int n = 1500;
