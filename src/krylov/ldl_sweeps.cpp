@@ -162,7 +162,7 @@ template <class T> template <class V> void LdlSweeps<T>::forward(const V* values
     for_each_in_turn(threads, tasks, [&](int t) {
         T* const apart = apart_.data() + std::size_t(t) * behind;
         std::fill_n(apart, behind, T());
-        down(t, apart - split_);
+        down(t, behind > 0 ? apart - split_ : nullptr);
     });
     for (int t = 0; t < tasks; ++t)
         for (int i = 0; i < behind; ++i) x[split_ + i] += apart_[std::size_t(t) * behind + i];
