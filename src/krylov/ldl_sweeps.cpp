@@ -139,7 +139,8 @@ void push_all(const Pivot* first, const Pivot* last, const V* values, const int*
 /// The way back, beginning with the last one.
 template <class T, class V, class Pivot> void pull_all(const Pivot* first, const Pivot* last, const V* values, const int* places, T* x)
 {
-    for (const Pivot* p = last; p-- > first;) {
+    for (const Pivot* p = last; p > first;) {
+        --p;                                                    // not in the condition: there may be no pivots at all
         const int* const place = places + p->place;
         const V* const l = values + p->value;
         if (!p->wide) {
