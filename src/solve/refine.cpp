@@ -210,15 +210,10 @@ class Rescue {
 public:
     Rescue(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options, const Standard& standard,
            Product& product)
-        : complex_(is_complex(matrix.type)), n_(analysis.n), length_(complex_ ? 2 * n_ : n_), standard_(standard), product_(product),
-          units_(n_), sizes_(n_), r_(length_),
+        : matrix_(matrix), scaling_(factor.scaling.get()), transposed_(options.transposed), complex_(is_complex(matrix.type)), n_(analysis.n),
+          length_(complex_ ? 2 * n_ : n_), standard_(standard), product_(product), sizes_(n_), r_(length_),
           solve_([&](const double* in, double* out) { solve(analysis, factor, options, 1, in, out); })
     {
-        Sizes sizes = all_equal(analysis.n, 1);
-        fit_sizes(sizes, matrix, 8);
-        if (options.transposed) std::swap(sizes.row, sizes.column);
-        for (std::int64_t i = 0; i < n_; ++i) units_[i] = 1 / sizes.row[i];
-        weights_ = std::move(sizes.column);
     }
 
     /// Improves one column until it holds or little can be won: first all equations together, then small ones as well as large ones, whose
@@ -232,7 +227,7 @@ public:
             best.keep(x, &fit);
             compare(b, x, fit.backward > 1e-4 ? 1e-13 : 0, fit);        // noise has no right digits
             if (standard_.is_final(fit)) break;
-            const int most = standard_.is_useless(fit) ? 20 : 10;       // small equations alone are worth less time
+            const int most = standard_.is_useless(fit) ? 20 : 5;        // small equations alone are worth less time
             const int taken = correct(round > 0, most, standard_.missing(fit), x);
             if (taken == 0) break;
             steps += taken;
@@ -250,7 +245,8 @@ private:
     void compare(const double* b, const double* x, double little, Fit& fit)
     {
         product_.residual(1, x, b, r_.data(), &fit, sizes_.data());
-        if (!std::isfinite(fit.backward)) return;
+        if (little == 0 || !std::isfinite(fit.backward)) return;
+        if (units_.empty()) find_units();
         double residual = 0, size = 0;
         for (std::int64_t i = 0; i < n_; ++i) {
             const double r = modulus(r_.data(), i);
@@ -258,8 +254,9 @@ private:
             residual = std::max(residual, r * units_[i]);
             size = std::max(size, sizes_[i] * units_[i]);
         }
-        constexpr double surely = 1e-14;        // the test below takes two solves
-        if (residual <= little * size && (residual <= surely * size || is_noise())) fit.backward = std::min(fit.backward, ratio(residual, size));
+        constexpr double surely = 1e-14;        // where units differ by few orders; the test takes two solves
+        if (residual <= little * size && ((moderate_ && residual <= surely * size) || is_noise()))
+            fit.backward = std::min(fit.backward, ratio(residual, size));
     }
 
     /// Whether what is left changes x no more than rounding errors of all equations would do, each in proportion to its size.
@@ -278,6 +275,24 @@ private:
             return largest;
         };
         return solution_size(r_.data(), change.data()) <= standard_.rounding() * solution_size(error.data(), error.data());
+    }
+
+    /// Takes as long as some solves of very sparse matrices. The factor's scaling is a good start.
+    void find_units()
+    {
+        Sizes sizes = all_equal(int(n_), 1);
+        if (scaling_)
+            for (std::int64_t i = 0; i < n_; ++i) {
+                sizes.row[i] /= scaling_->row[i];
+                sizes.column[i] /= scaling_->column[i];
+            }
+        fit_sizes(sizes, matrix_, scaling_ ? 2 : 8);
+        if (transposed_) std::swap(sizes.row, sizes.column);
+        units_ = std::move(sizes.row);
+        for (double& unit : units_) unit = 1 / unit;
+        const auto [least, largest] = std::ranges::minmax(units_);
+        moderate_ = largest < 1e8 * least;
+        weights_ = std::move(sizes.column);
     }
 
     double modulus(const double* v, std::int64_t i) const { return complex_ ? std::hypot(v[2 * i], v[2 * i + 1]) : std::abs(v[i]); }
@@ -301,12 +316,15 @@ private:
         return correct_by_gmres(complex_, n_, multiply, precondition, most, reduction, r_.data(), x);
     }
 
-    bool complex_;
+    const Matrix& matrix_;
+    const Scaling* const scaling_;
+    bool transposed_, complex_;
     std::int64_t n_, length_;
     const Standard& standard_;
     Product& product_;
-    Buffer<double> units_, sizes_, r_;       // units: factors that give equations comparable sizes
-    std::vector<double> weights_;            // and those that do it for unknowns
+    Buffer<double> sizes_, r_;
+    bool moderate_ = false;                  // units differ by few orders
+    std::vector<double> units_, weights_;    // once needed: factors that give equations comparable sizes, and unknowns
     ColumnOperator solve_;
 };
 

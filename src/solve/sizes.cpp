@@ -9,15 +9,17 @@ void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes)
 {
     const Rows& rows = matrix.rows;
     const bool triangle = is_symmetric(matrix.type);
-    std::vector<double> row(rows.n), column(rows.n);
+    std::vector<double> row(rows.n), column(rows.n), inverse(rows.n);
     for (; passes > 0; --passes) {
         std::ranges::fill(row, 0);
         std::ranges::fill(column, 0);
+        std::ranges::transform(sizes.column, inverse.begin(), [](double size) { return 1 / size; });
         for (int i = 0; i < rows.n; ++i) {
+            const double own = 1 / sizes.row[i];
             double largest = row[i];
             for (int k = rows.first(i); k < rows.end(i); ++k) {
                 const int j = rows.column(k);
-                const double size = magnitude(matrix, k) / sizes.row[i] / sizes.column[j];
+                const double size = magnitude(matrix, k) * own * inverse[j];
                 if (size > largest) largest = size;
                 if (size > column[j]) column[j] = size;
                 if (triangle && size > row[j]) row[j] = size;
