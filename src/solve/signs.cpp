@@ -211,9 +211,10 @@ bool mend_inertia(const Matrix& matrix, const Analysis& a, Factor& factor, int t
     Summary& summary = factor.summary;
     const double largest = std::max(summary.largest_pivot, factor.scaling ? 1 : factor.largest);
     if (summary.least_pivot > even * largest) return false;
-    // One direction in sixty has so small a part of an eigenvector that the first look misses it.
+    // One direction in 120 has so small a part of an eigenvector that the first look misses it, one pair in 200 that both do.
     SignCheck check(matrix, a, factor, threads);
-    if (check.difference(1) < 4e-4 || check.difference(8) < 0.1) return false;
+    const double first = check.difference(1);
+    if (first < 1e-4 || first + check.difference(1) < 0.01 || check.difference(8) < 0.1) return false;
     if (factor.files || factor.options.single_precision || a.plan.schur > 0) return true;
     if (const std::optional<int> missing = check.missing_negative()) {
         summary.negative += *missing;
