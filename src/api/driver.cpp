@@ -127,7 +127,7 @@ void Call::analyse()
     const Plan plan = plan_of(r_);
     if (plan.type == MatrixType::real_symmetric && plan.matching != Plan::Matching::none && plan.schur > 0)
         dump_leading_block(r_, plan.schur);
-    prepare_heap(160 * std::size_t(r_.n) + 32 * std::size_t(r_.matrix().rows.entries()));  // about what the analysis takes
+    prepare_heap(r_.n, r_.matrix().rows.entries());
     auto handle = allocating(Area::control, [] { return std::make_unique<Handle>(); });
     handle->analysis = vx::analyse(r_.matrix(), plan, r_.perm);
     handle->room = r_.factors;

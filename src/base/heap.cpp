@@ -33,11 +33,11 @@ Owned<char> block_of_heap(std::size_t bytes)
 
 } // namespace
 
-void prepare_heap(std::size_t bytes)
+void prepare_heap(int equations, int entries)
 {
     constexpr std::size_t few = 16 * page, small = huge_page / 4;       // bench/solve without -r shows what they are worth
     constexpr std::size_t most = std::size_t(24) << 20;     // the C library always maps blocks from 32 MB on
-    bytes = std::min(bytes, most);
+    const std::size_t bytes = std::min(160 * std::size_t(equations) + 32 * std::size_t(entries), most);
     if (bytes < few || bytes <= ready) return;
     ready = bytes;
     const std::size_t size = bytes < small ? bytes : bytes + 2 * huge_page;     // so that a whole huge page lies in it

@@ -62,7 +62,7 @@ private:
     std::int64_t entries_ = 0;
 };
 
-/// The direct solver's analysis of A when its factor will be small, which needs no order of our own; renew() does the rest. Null: the factor
+/// The direct solver's analysis of A when its factor will be small, which needs no order of our own; complete() or renew() does the rest. Null: the factor
 /// will be large, or A looks like a grid in space. graph: the neighbours in A.
 template <class T>
 std::unique_ptr<ExactFactor<T>> analyse_small_factor(const Entries<T>& A, const Pattern& graph, double fill, int threads,

@@ -10,8 +10,6 @@ namespace vx {
 
 namespace {
 
-void log_gap() { log::empty_line(); }
-
 double percent(double part, double of) { return of > 0 ? 100 * part / of : 0; }
 
 /// r := b - A x
@@ -79,7 +77,7 @@ void Hierarchy::build(std::size_t levels, std::size_t smallest, const char* summ
         grids_.push_back(std::move(next));
         log::status("Coarse level (%d) setup took %f secs.", level, clock.lap());
     }
-    log_gap();
+    log::empty_line();
     log::status("Factorizing coarse grid matrix ...");
     exact_ = std::make_unique<ExactFactor<double>>(grids_.back().A, 1);
     if (exact_->error() != 0) throw Failure(ErrorClass::numerical, 0, "The matrix of the coarsest level can't be factorized.");
@@ -90,7 +88,7 @@ void Hierarchy::build(std::size_t levels, std::size_t smallest, const char* summ
         const Rows& A = grids_[k].A.rows;
         log::status(summary, int(k), A.n, A.n, percent(A.n, rows), A.entries(), percent(A.entries(), double(A.n) * A.n));
     }
-    log_gap();
+    log::empty_line();
     log::status("Coarse level setup took %f secs.", total.lap());
 }
 
@@ -195,7 +193,7 @@ Sparse<double> IndependentSetMultigrid::coarsen(Grid& grid, int level)
                                                  : independent_blocks(grid.A.rows, std::max(int(by.coarsening_bis_bsize), 1));
     const int fine_points = split_rows.first, coarse_points = n - fine_points;
     if (fine_points == 0 || coarse_points == 0) return {};
-    log_gap();
+    log::empty_line();
     log::status("Setting up level %d (%dx%d) ...", level + 1, coarse_points, coarse_points);
     grid.own = permuted<double>(grid.A, split_rows.position);
     grid.A = grid.own;
@@ -255,13 +253,13 @@ ClassicalMultigrid::ClassicalMultigrid(const Entries<double>& A, const amg& sett
 
 Sparse<double> ClassicalMultigrid::coarsen(Grid& grid, int level)
 {
-    log_gap();
+    log::empty_line();
     const std::vector<int> points = split_points(size_ == 1 ? grid.A.rows : Rows(condensed(grid.A, size_)));
     Split order = fine_first(points, size_);
     const int n = grid.A.rows.n, coarse_points = n - order.first;
     if (order.first == 0 || coarse_points == 0) return {};
     log::status("Coarsening perm (coarse_size: %d, rl: %d, rh: %d):", coarse_points, 0, n - 1);
-    log_gap();
+    log::empty_line();
     log::status("Setting up level %d (%dx%d) ...", level + 1, coarse_points, coarse_points);
     const Sparse<double> A = permuted<double>(grid.A, order.position);
     grid.position = std::move(order.position);
@@ -297,7 +295,7 @@ AggregationMultigrid::AggregationMultigrid(const Entries<double>& A, const aml& 
     const Rows& rows = A.rows;
     log::status("Setting up SMAGGR hierarchy,  bs: %d,  dim (%dx%d),  nnz: %d (%.2f%%)...", size_, rows.n, rows.n, rows.entries(),
                 percent(rows.entries(), double(rows.n) * rows.n));
-    log_gap();
+    log::empty_line();
     build(settings.max_levels, settings.min_coarse, " Level %d: %6d x%6d (%3.0f%%),  nnz:%8d (%6.2f%%).");
 }
 

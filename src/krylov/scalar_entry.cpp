@@ -209,7 +209,7 @@ IterativeResult IterativeSolver::run(const zema_pars& rules, const IterativeCall
     const ThreadLimit limit(call.threads);              // long vectors would take all that the caller has
     if (call.phase != 33) {
         symmetric_.reset();
-        prepare_heap(160 * std::size_t(call.n) + 32 * std::size_t(call.ia[call.n] - 1));        // about what the set-up takes
+        prepare_heap(call.n, call.ia[call.n] - 1);
     }
     IterativeResult result;
     if (symmetric_ && run_as_symmetric(rules, call, result)) return result;

@@ -64,6 +64,18 @@ template <class T, int K> struct Lanes {
     INLINE friend void divide(Lanes& a, T f) { divide(a.value, f); }
 };
 
+/// What a division by c + id takes, by the larger part first, so that nothing overflows on the way.
+template <class R> struct Divisor {
+    bool real;                  // c is the larger part
+    R ratio, inverse;           // of the smaller part to the larger one; 1 / (larger + ratio · smaller)
+
+    INLINE explicit Divisor(const std::complex<R>& f)
+        : real(std::abs(f.real()) >= std::abs(f.imag())), ratio(real ? f.imag() / f.real() : f.real() / f.imag()),
+          inverse(1 / (real ? f.real() + ratio * f.imag() : f.imag() + ratio * f.real()))
+    {
+    }
+};
+
 template <class R, int K> struct Lanes<std::complex<R>, K> {
     using Real = R;
     using T = std::complex<R>;
@@ -87,18 +99,15 @@ template <class R, int K> struct Lanes<std::complex<R>, K> {
         subtract(a.imag, f.real(), b.imag);
         subtract(a.imag, f.imag(), b.real);
     }
-    /// By the larger part of f first, so that nothing overflows on the way.
     INLINE friend void divide(Lanes& a, T f)
     {
-        const bool real = std::abs(f.real()) >= std::abs(f.imag());
-        const R ratio = real ? f.imag() / f.real() : f.real() / f.imag();
-        const R size = real ? f.real() + ratio * f.imag() : f.imag() + ratio * f.real();
+        const auto [real, ratio, inverse] = Divisor<R>(f);
         const Lanes b = a;
         if (!real) std::swap(a.real, a.imag);                   // (x + iy) / (c + id) = (y - ix) / (d - ic)
         subtract(a.real, -ratio, real ? b.imag : b.real);
         subtract(a.imag, ratio, real ? b.real : b.imag);
-        multiply(a.real, 1 / size);
-        multiply(a.imag, real ? 1 / size : -1 / size);
+        multiply(a.real, inverse);
+        multiply(a.imag, real ? inverse : -inverse);
     }
 };
 
@@ -120,12 +129,10 @@ template <> struct Lanes<std::complex<double>, 1> {
     }
     INLINE friend void divide(Lanes& a, const T& f)
     {
-        const bool real = std::abs(f.real()) >= std::abs(f.imag());
-        const double ratio = real ? f.imag() / f.real() : f.real() / f.imag();
-        const double size = real ? f.real() + ratio * f.imag() : f.imag() + ratio * f.real();
+        const auto [real, ratio, inverse] = Divisor<double>(f);
         const Pair turned = {a.value[1], -a.value[0]};           // a / i
         a.value = real ? a.value + ratio * turned : turned + ratio * a.value;
-        a.value *= 1 / size;
+        a.value *= inverse;
     }
 };
 

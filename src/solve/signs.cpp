@@ -57,9 +57,13 @@ public:
 private:
     using Vectors = Buffer<double>;
     static constexpr int most = 8;                              // wrong pivots
-    static constexpr double in_a_millisecond = 3e5;             // entries
 
-    static bool worth_threads(const Matrix& matrix) { return matrix.rows.entries() >= 2 * in_a_millisecond; }
+    /// Threads for the passes over the matrix and the pivots, from two milliseconds on.
+    static int team_for(int entries, int threads)
+    {
+        const double milliseconds = entries / 3e5;
+        return milliseconds < 2 ? 1 : worthwhile_threads(team_size(threads), milliseconds);
+    }
 
     std::size_t size(int count) const { return std::size_t(a_.n) * count; }
     void step(int number, int count, const double* in, double* out) const
@@ -197,7 +201,7 @@ private:
     const Matrix& matrix_;
     const Analysis& a_;
     const Factor& factor_;
-    const int threads_, team_ = worth_threads(matrix_) ? worthwhile_threads(team_size(threads_), matrix_.rows.entries() / in_a_millisecond) : 1;
+    const int threads_, team_ = team_for(matrix_.rows.entries(), threads_);
     std::optional<Product> product_;
     std::vector<int> wrong_;
     unsigned round_ = 0;
