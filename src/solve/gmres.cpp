@@ -9,7 +9,8 @@ namespace vx {
 namespace {
 
 template <class T>
-int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator& precondition, int steps, double reduction, const T* r, T* x)
+int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator& precondition, Patience patience, double reduction, const T* r,
+            T* x)
 {
     const auto apply = [](const ColumnOperator& op, const std::vector<T>& in, std::vector<T>& out) {
         op(reinterpret_cast<const double*>(in.data()), reinterpret_cast<double*>(out.data()));
@@ -21,7 +22,7 @@ int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator
     normalize(w, start, V[0]);
     LeastSquares<T> problem;                                // min ‖ ‖r‖ e₁ - H y ‖
     problem.begin({start});
-    for (int j = 0; j < steps; ++j) {
+    for (int j = 0; j < patience.steps; ++j) {
         apply(precondition, V[j], Z.emplace_back(n));
         apply(multiply, Z[j], w);
         std::vector<T> h(j + 2);
@@ -30,7 +31,8 @@ int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator
         h[j + 1] = length;
         if (!std::isfinite(length) || !problem.add(std::move(h))) break;
         if (problem.residual() <= reduction * start || length == 0) break;
-        if (j + 1 < steps) normalize(w, length, V.emplace_back());
+        if (j == 1 && problem.residual() > patience.hope * start) break;
+        if (j + 1 < patience.steps) normalize(w, length, V.emplace_back());
     }
     add_combination<T>(Z, problem.solution(), {x, std::size_t(n)});      // x = x + Z y
     return problem.size();
@@ -38,11 +40,11 @@ int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator
 
 } // namespace
 
-int correct_by_gmres(bool complex, std::int64_t n, const ColumnOperator& multiply, const ColumnOperator& precondition, int steps,
+int correct_by_gmres(bool complex, std::int64_t n, const ColumnOperator& multiply, const ColumnOperator& precondition, Patience patience,
                      double reduction, const double* r, double* x)
 {
-    if (!complex) return correct<double>(n, multiply, precondition, steps, reduction, r, x);
-    return correct<Complex>(n, multiply, precondition, steps, reduction, reinterpret_cast<const Complex*>(r), reinterpret_cast<Complex*>(x));
+    if (!complex) return correct<double>(n, multiply, precondition, patience, reduction, r, x);
+    return correct<Complex>(n, multiply, precondition, patience, reduction, reinterpret_cast<const Complex*>(r), reinterpret_cast<Complex*>(x));
 }
 
 } // namespace vx

@@ -8,9 +8,15 @@ namespace vx {
 /// out := op · in for one vector of values, complex ones as pairs. They may be the same.
 using ColumnOperator = std::function<void(const double* in, double* out)>;
 
-/// Adds to x what GMRES finds for A · dx = r in at most `steps` steps, with an approximate inverse of A on the right. Ends early when
-/// the residual has become `reduction` times smaller than r. Returns the steps.
-int correct_by_gmres(bool complex, std::int64_t n, const ColumnOperator& multiply, const ColumnOperator& precondition, int steps,
+/// When GMRES ends without success: after `steps`, or when two of them leave more than the part `hope` of the residual.
+struct Patience {
+    int steps;
+    double hope;
+};
+
+/// Adds to x what GMRES finds for A · dx = r, with an approximate inverse of A on the right. Ends early when the residual has become
+/// `reduction` times smaller than r. Returns the steps.
+int correct_by_gmres(bool complex, std::int64_t n, const ColumnOperator& multiply, const ColumnOperator& precondition, Patience patience,
                      double reduction, const double* r, double* x);
 
 } // namespace vx

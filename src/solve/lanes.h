@@ -136,4 +136,61 @@ template <> struct Lanes<std::complex<double>, 1> {
     }
 };
 
+/// Values of a single right-hand side in several equations at once. Those of several right-hand sides fill vectors already.
+template <class X> struct Several {
+    static constexpr int rows = 0;
+};
+
+template <class R> struct Several<Lanes<R, 1>> {
+    static constexpr int rows = 4;
+    using X = Lanes<R, 1>;
+    typedef R Vector __attribute__((vector_size(4 * sizeof(R))));
+    typedef R Stored __attribute__((vector_size(4 * sizeof(R)), aligned(sizeof(R)), may_alias));
+    using Factor = Vector;
+
+    INLINE static Vector load(const X* x, const int* row)
+    {
+        return Vector{x[row[0]].value.v, x[row[1]].value.v, x[row[2]].value.v, x[row[3]].value.v};
+    }
+    INLINE static void store(const Vector& v, X* x, const int* row)
+    {
+        for (int k = 0; k < rows; ++k) x[row[k]].value.v = v[k];
+    }
+    INLINE static Factor factor(const Vector& v) { return v; }
+    INLINE static Factor factor(const X& y) { return Vector{} + y.value.v; }
+    INLINE static Vector multiply(const R* values, const Factor& f) { return reinterpret_cast<const Stored&>(*values) * f; }
+    INLINE static X sum(const Vector& v) { return {{(v[0] + v[1]) + (v[2] + v[3])}}; }
+};
+
+template <> struct Several<Lanes<std::complex<double>, 1>> {
+    static constexpr int rows = 2;
+    using X = Lanes<std::complex<double>, 1>;
+    typedef double Vector __attribute__((vector_size(32)));
+    typedef double Stored __attribute__((vector_size(32), aligned(8), may_alias));
+    struct Factor {
+        Vector real, imag;              // c, c and -d, d for each c + id
+    };
+
+    INLINE static Vector load(const X* x, const int* row)
+    {
+        return __builtin_shufflevector(x[row[0]].value, x[row[1]].value, 0, 1, 2, 3);
+    }
+    INLINE static void store(const Vector& v, X* x, const int* row)
+    {
+        x[row[0]].value = __builtin_shufflevector(v, v, 0, 1);
+        x[row[1]].value = __builtin_shufflevector(v, v, 2, 3);
+    }
+    INLINE static Factor factor(const Vector& v)
+    {
+        return {__builtin_shufflevector(v, v, 0, 0, 2, 2), __builtin_shufflevector(v, -v, 5, 1, 7, 3)};
+    }
+    INLINE static Factor factor(const X& y) { return factor(__builtin_shufflevector(y.value, y.value, 0, 1, 0, 1)); }
+    INLINE static Vector multiply(const std::complex<double>* values, const Factor& f)
+    {
+        const Vector v = reinterpret_cast<const Stored&>(*values);
+        return v * f.real + __builtin_shufflevector(v, v, 1, 0, 3, 2) * f.imag;
+    }
+    INLINE static X sum(const Vector& v) { return {X::Pair{v[0] + v[2], v[1] + v[3]}}; }
+};
+
 } // namespace vx

@@ -215,10 +215,17 @@ private:
 
     template <class F> void divide_pivots(int part)
     {
+        const int *const first = a_.first_column.data(), *const pivots = r_.factor.row_pivot.data();
+        X* const x = x_.data();
         for (const int s : solved(part)) {
             const Block<const T> d = r_.factor.template pivots<T>(a_, s);
-            X* y = &x_[a_.first(s)];
-            for_each_pivot(r_.factor.row_pivot.data() + a_.first(s), a_.width(s),
+            const int start = first[s], width = first[s + 1] - start;
+            X* y = x + start;
+            if (width == 1) {                               // very sparse matrices have hardly others
+                divide(*y, F::diagonal(*d.data));
+                continue;
+            }
+            for_each_pivot(pivots + start, width,
                 [&](int k) { divide(y[k], F::diagonal(d(k, k))); },
                 [&](int k) {
                     // D⁻¹ · b is the transpose of bᵀ · D⁻ᵀ.

@@ -221,14 +221,15 @@ public:
     int improve(const double* b, double* x, Fit& fit)
     {
         constexpr int rounds = 4;
+        constexpr Patience thorough{20, 1}, quick{5, 0.5};
         Best best(standard_, length_, 1);
         int steps = 0;
         for (int round = 0, idle = 0; round < rounds && idle < 2 && !standard_.is_final(fit); ++round) {
             best.keep(x, &fit);
             compare(b, x, fit.backward > 1e-4 ? 1e-13 : 0, fit);        // noise has no right digits
             if (standard_.is_final(fit)) break;
-            const int most = standard_.is_useless(fit) ? 20 : 5;        // small equations alone are worth less time
-            const int taken = correct(round > 0, most, standard_.missing(fit), x);
+            const Patience patience = standard_.is_useless(fit) ? thorough : quick;     // small equations alone are worth less time
+            const int taken = correct(round > 0, patience, standard_.missing(fit), x);
             if (taken == 0) break;
             steps += taken;
             product_.compare(1, x, b, &fit);
@@ -297,7 +298,7 @@ private:
 
     double modulus(const double* v, std::int64_t i) const { return complex_ ? std::hypot(v[2 * i], v[2 * i + 1]) : std::abs(v[i]); }
 
-    int correct(bool weighted, int most, double reduction, double* x)
+    int correct(bool weighted, Patience patience, double reduction, double* x)
     {
         for (std::int64_t i = 0; i < n_; ++i)
             if (!weighted || !(sizes_[i] > 0)) sizes_[i] = 1;
@@ -313,7 +314,7 @@ private:
             solve_(out, out);
         };
         shrink(r_.data());
-        return correct_by_gmres(complex_, n_, multiply, precondition, most, reduction, r_.data(), x);
+        return correct_by_gmres(complex_, n_, multiply, precondition, patience, reduction, r_.data(), x);
     }
 
     const Matrix& matrix_;
