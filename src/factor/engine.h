@@ -49,8 +49,9 @@ public:
     using F = typename Family::Field;
     using T = typename F::Value;
 
-    /// active: by supernode; those with a 0 keep their old factor. Empty: all are computed. entered: the factor holds the entries of the matrix.
-    Engine(const Job& job, Factor& factor, const Family& family, const std::vector<char>& active, bool entered = false)
+    /// active: by supernode; those with a 0 keep their old factor. Empty: all are computed. entered: not null when the factor
+    /// holds the entries of the matrix already.
+    Engine(const Job& job, Factor& factor, const Family& family, const std::vector<char>& active, const ColumnUpdates* entered = nullptr)
         : a_(job.analysis), factor_(factor), family_(family), active_(active), entered_(entered),
           entries_(job.analysis, job.matrix, entered ? nullptr : factor.scaling.get()), narrow_(job.analysis, entries_, factor, entered)
     {
@@ -124,7 +125,8 @@ private:
     double effort(Range part) const
     {
         const auto sum = [&](const std::vector<std::int64_t>& start) { return double(start[part.last + 1] - start[part.first]); };
-        const double operations = std::accumulate(a_.work.begin() + part.first, a_.work.begin() + part.last + 1, 0.0);
+        const bool all = part.last + 1 - part.first == a_.supernodes();
+        const double operations = all ? a_.operations : std::accumulate(a_.work.begin() + part.first, a_.work.begin() + part.last + 1, 0.0);
         return effort(operations, part.last + 1 - part.first, sum(a_.source_start), sum(a_.lower_start));
     }
 

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "factor/assembly.h"
+#include "factor/column_updates.h"
 #include "factor/factor.h"
 
 namespace vx {
@@ -21,7 +22,7 @@ public:
     }
 
     EntryTargets(const Analysis& a, std::shared_ptr<const Scaling> scaling)
-        : scaling_(std::move(scaling)), lower_(a.input.lower, scaling_ != nullptr), upper_(a.input.upper, scaling_ != nullptr)
+        : updates(a), scaling_(std::move(scaling)), lower_(a.input.lower, scaling_ != nullptr), upper_(a.input.upper, scaling_ != nullptr)
     {
         const Entries entries(a, {}, scaling_.get());
         for (int s = 0; s < a.supernodes(); ++s)
@@ -43,6 +44,8 @@ public:
         lower_.enter(a.input.lower, values, reinterpret_cast<T*>(factor.lower.data()));
         upper_.enter(a.input.upper, values, reinterpret_cast<T*>(factor.upper.data()));
     }
+
+    const ColumnUpdates updates;
 
 private:
     struct Part {

@@ -86,17 +86,18 @@ void reserve(Buffer<std::byte>& buffer, std::size_t bytes)
     buffer = Buffer<std::byte>(bytes);
 }
 
-/// Puts the entries of the matrix into the factor when that is prepared for it; so it is from the second one with a scaling on.
-template <class F> bool enter(const Job& job, bool again, Factor& factor)
+/// Puts the entries of the matrix into the factor when that is prepared for it; so it is from the second one with a scaling on. Else returns
+/// null.
+template <class F> const ColumnUpdates* enter(const Job& job, bool again, Factor& factor)
 {
     const Analysis& a = job.analysis;
     if (!again || !EntryTargets::suits(a, job.matrix.type)) {
         factor.targets = nullptr;
-        return false;
+        return nullptr;
     }
     if (!factor.targets || factor.targets->scaling() != factor.scaling) factor.targets = std::make_shared<EntryTargets>(a, factor.scaling);
     factor.targets->enter<F>(a, job.matrix, factor);
-    return true;
+    return &factor.targets->updates;
 }
 
 /// Reads the entries between parts; where the factor stays, those with marks. Clears these.
@@ -176,7 +177,7 @@ void factorize(const Job& job, Factor& factor)
             enter_between<typename Family::Field>(job, !active.empty(), factor);
         });
         allocating(Area::work, [&] {
-            const bool entered = enter<typename Family::Field>(job, again, factor);
+            const ColumnUpdates* const entered = enter<typename Family::Field>(job, again, factor);
             Engine<Family>(job, factor, family, active, entered).run(team_size(job.threads));
         });
     });

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <vector>
+
+#include "symbolic/analysis.h"
+
+namespace vx {
+
+/// Of a supernode that is computed without blocks. bench/solve on networks and time steps: up to 4 % faster than 16, 64 is slower; 16 is as
+/// good as 32 for symmetric types, and up to a quarter faster than blocks.
+constexpr int most_narrow_rows(bool symmetric) { return symmetric ? 16 : 32; }
+
+/// What narrow columns take from earlier supernodes, with every place looked up beforehand. They are computed in less than half the time then.
+struct ColumnUpdates {
+    /// By one column of a source. Positions are those among the values of L and of U.
+    struct Update {
+        int lower;                          // its entry in the row of the target; those below it follow
+        int upper;                          // its entry in the column of the target; those on the right follow. Symmetric types: its pivot
+        int places;                         // in `places`: where all these entries go
+        std::uint8_t lower_count, upper_count;
+    };
+    struct Column {
+        int lower, upper;                   // the pivot; where it would stand in U
+        int first_update;
+        int height;                         // in L; 0: this is no such column
+    };
+
+    explicit ColumnUpdates(const Analysis& a) : columns(a.supernodes() + 1)
+    {
+        const int most_rows = most_narrow_rows(is_symmetric(a.plan.type));
+        std::vector<int> place(a.n);
+        updates.reserve(a.sources.size());
+        for (int s = 0; s < a.supernodes(); ++s) {
+            const bool fits = a.width(s) == 1 && a.height(s) <= most_rows && !a.is_schur(s) && has_narrow_sources(a, s);
+            columns[s] = {int(a.lower_start[s]), int(a.upper_start[s]) - 1, int(updates.size()), fits ? a.lower_height(s) : 0};
+            if (!fits || a.sources_of(s).empty()) continue;
+            const auto rows = a.rows(s);
+            for (int i = 0; i < int(rows.size()); ++i) place[rows[i]] = i;
+            for (const Source& source : a.sources_of(s)) add(a, source, place);
+        }
+        columns.back().first_update = int(updates.size());
+    }
+
+    std::vector<Column> columns;            // by supernode, and one more
+    std::vector<Update> updates;
+    std::vector<std::uint8_t> places;
+
+private:
+    /// Blocks subtract what wide sources do to symmetric matrices.
+    static bool has_narrow_sources(const Analysis& a, int s)
+    {
+        return !is_symmetric(a.plan.type) || std::ranges::all_of(a.sources_of(s), [&](const Source& source) { return a.width(source.supernode) == 1; });
+    }
+
+    void add(const Analysis& a, const Source& source, const std::vector<int>& place)
+    {
+        const int k = source.supernode, width = a.width(k), lower_height = a.lower_height(k), upper_height = a.upper_height(k);
+        const int first = source.first, start = int(places.size());
+        for (const int row : a.rows(k).subspan(first)) places.push_back(std::uint8_t(place[row]));
+        for (int c = 0; c < width; ++c) {
+            const int lower = int(a.lower_start[k]) + c * lower_height, upper = int(a.upper_start[k]) + c * upper_height - width;
+            updates.push_back({lower + first, is_symmetric(a.plan.type) ? lower : upper + first, start, std::uint8_t(lower_height - first),
+                               std::uint8_t(upper_height + width - first)});
+        }
+    }
+};
+
+} // namespace vx
