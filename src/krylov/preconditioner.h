@@ -46,6 +46,7 @@ enum ModeParameter {
     mode_threads = 13,      // at most; 0: one
     mode_patient,           // not 0: rows wait for no reason but a tiny pivot
     mode_completes,         // not 0: factors that are small enough are exact
+    mode_makes_up,          // not 0: the diagonal makes up for what is dropped, where that can do no harm
 };
 
 /// A count for M.iparam.

@@ -86,6 +86,7 @@ void set_parameters(precon& M, const zema_pars& rules, int threads)
     };
     M.iparam[mode_threads] = threads;
     M.iparam[mode_completes] = rules.min_level_size >= usual_level_size;
+    M.iparam[mode_makes_up] = 1;
     switch (rules.precon_type) {
     case multilevel: return set_multilevel(M, rules);
     case neighbours: return set({0, 0, 1, 2, int(rules.pivot22_strategy)}, {rules.drop_tol, 1e-4, rules.fill});
