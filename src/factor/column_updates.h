@@ -25,6 +25,7 @@ struct ColumnUpdates {
         int lower, upper;                   // the pivot; where it would stand in U
         int first_update;
         int height;                         // in L; 0: this is no such column
+        int lone;                           // so many columns, the first of which this is, have a pivot in L and nothing else. 0: it isn't the first
     };
 
     explicit ColumnUpdates(const Analysis& a) : columns(a.supernodes() + 1)
@@ -34,13 +35,14 @@ struct ColumnUpdates {
         updates.reserve(a.sources.size());
         for (int s = 0; s < a.supernodes(); ++s) {
             const bool fits = a.width(s) == 1 && a.height(s) <= most_rows && !a.is_schur(s) && has_narrow_sources(a, s);
-            columns[s] = {int(a.lower_start[s]), int(a.upper_start[s]) - 1, int(updates.size()), fits ? a.lower_height(s) : 0};
+            columns[s] = {int(a.lower_start[s]), int(a.upper_start[s]) - 1, int(updates.size()), fits ? a.lower_height(s) : 0, 0};
             if (!fits || a.sources_of(s).empty()) continue;
             const auto rows = a.rows(s);
             for (int i = 0; i < int(rows.size()); ++i) place[rows[i]] = i;
             for (const Source& source : a.sources_of(s)) add(a, source, place);
         }
         columns.back().first_update = int(updates.size());
+        count_lone_columns();
     }
 
     std::vector<Column> columns;            // by supernode, and one more
@@ -48,6 +50,15 @@ struct ColumnUpdates {
     std::vector<std::uint8_t> places;
 
 private:
+    void count_lone_columns()
+    {
+        Column* first = nullptr;
+        for (Column* column = columns.data(); column != &columns.back(); ++column) {
+            if (column->height != 1 || column[0].first_update != column[1].first_update) first = nullptr;
+            else ++(first ? first : first = column)->lone;
+        }
+    }
+
     /// Blocks subtract what wide sources do to symmetric matrices.
     static bool has_narrow_sources(const Analysis& a, int s)
     {

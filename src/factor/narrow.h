@@ -84,6 +84,12 @@ private:
         const ColumnUpdates::Update* const updates = entered_->updates.data();
         const std::uint8_t* const places = entered_->places.data();
         for (; s < end && column->height > 0; ++s, ++column) {
+            if (column->lone > 0)
+                if (const int count = std::min(column->lone, end - s); pass_lone_pivots(s, count, family)) {
+                    s += count - 1;
+                    column += count - 1;
+                    continue;
+                }
             T *const lower = lower_ + column->lower, *const upper = upper_ + column->upper, pivot = *lower;
             for (const auto *u = updates + column[0].first_update, *const last = updates + column[1].first_update; u != last; ++u) {
                 const T *const l = lower_ + u->lower, *const r = upper_ + u->upper, f = *r, g = *l;
@@ -109,6 +115,19 @@ private:
             for (int i = 1; i < column->height; ++i) lower[i] *= inverse;
         }
         return s;
+    }
+
+    /// For columns that have a pivot in L and nothing else. Returns whether none of these was replaced; else nothing is done.
+    template <class Family> VECTORIZED bool pass_lone_pivots(int s, int count, const Family& family) const
+    {
+        const T* const pivots = lower_ + lower_start_[s];
+        int others = 0;
+        for (int k = 0; k < count; ++k) others |= !family.surely_keeps(pivots[k]);
+        if (others != 0) return false;
+        std::fill_n(row_pivot_ + first_[s], count, 1);
+        if (Family::complete) std::fill_n(column_pivot_ + first_[s], count, 1);
+        std::fill_n(perturbed_ + s, count, 0);
+        return true;
     }
 
     template <class Family> PLAIN_LOOPS VECTORIZED void compute_two(int s, const Family& family, int* place, std::exception_ptr& failure) const
