@@ -12,14 +12,26 @@ namespace vx {
 /// good as 32 for symmetric types, and up to a quarter faster than blocks.
 constexpr int most_narrow_rows(bool symmetric) { return symmetric ? 16 : 32; }
 
-/// What narrow columns take from earlier supernodes, with every place looked up beforehand. They are computed in less than half the time then.
+/// Whether a source has one column with so few rows for a target that any preparation of a product would take longer than the update.
+inline bool is_narrow(const Analysis& a, const Source& source)
+{
+    return a.width(source.supernode) == 1 && a.height(source.supernode) - source.first < 32;
+}
+
+/// Whether narrow supernodes take what wide sources do column by column. The factors of other types may go to files, where blocks do that, and
+/// have the same bits there.
+constexpr bool is_column_by_column(MatrixType type) { return !is_symmetric(type) || is_positive(type); }
+
+/// What supernodes take from single columns of earlier ones, with every place looked up beforehand. Narrow ones are computed in less than
+/// half the time then.
 struct ColumnUpdates {
-    /// By one column of a source. Positions are those among the values of L and of U.
+    /// Positions are those among the values of L and of U.
     struct Update {
-        int lower;                          // its entry in the row of the target; those below it follow
-        int upper;                          // its entry in the column of the target; those on the right follow. Symmetric types: its pivot
+        int lower;                          // its entry in the first row of the target; those below it follow
+        int upper;                          // its entry in the first column of the target; those on the right follow. Symmetric types: its pivot
         int places;                         // in `places`: where all these entries go
         std::uint8_t lower_count, upper_count;
+        std::uint8_t inside;                // so many of them lie in the square of the target
     };
     struct Column {
         int lower, upper;                   // the pivot; where it would stand in U
@@ -28,22 +40,26 @@ struct ColumnUpdates {
         int lone;                           // so many columns, the first of which this is, have a pivot in L and nothing else. 0: it isn't the first
     };
 
-    explicit ColumnUpdates(const Analysis& a) : columns(a.supernodes() + 1)
+    ColumnUpdates(const Analysis& a, MatrixType type) : columns(a.supernodes() + 1)
     {
-        const int most_rows = most_narrow_rows(is_symmetric(a.plan.type));
+        const int most_rows = most_narrow_rows(is_symmetric(type));
         std::vector<int> place(a.n);
         updates.reserve(a.sources.size());
         for (int s = 0; s < a.supernodes(); ++s) {
-            const bool fits = a.width(s) == 1 && a.height(s) <= most_rows && !a.is_schur(s) && has_narrow_sources(a, s);
-            columns[s] = {int(a.lower_start[s]), int(a.upper_start[s]) - 1, int(updates.size()), fits ? a.lower_height(s) : 0, 0};
-            if (!fits || a.sources_of(s).empty()) continue;
+            const bool narrow = a.width(s) == 1 && a.height(s) <= most_rows && !a.is_schur(s) && (is_column_by_column(type) || has_narrow_sources(a, s));
+            columns[s] = {int(a.lower_start[s]), int(a.upper_start[s]) - 1, int(updates.size()), narrow ? a.lower_height(s) : 0, 0};
+            if (a.sources_of(s).empty() || !has_updates(a, s)) continue;
             const auto rows = a.rows(s);
             for (int i = 0; i < int(rows.size()); ++i) place[rows[i]] = i;
-            for (const Source& source : a.sources_of(s)) add(a, source, place);
+            for (const Source& source : a.sources_of(s))
+                if (narrow || is_narrow(a, source)) add(a, source, place);
         }
         columns.back().first_update = int(updates.size());
         count_lone_columns();
     }
+
+    /// Else places would need more room. All narrow columns have them, and the sources of others that are narrow themselves.
+    static bool has_updates(const Analysis& a, int s) { return a.height(s) <= 255 && !a.is_schur(s); }
 
     std::vector<Column> columns;            // by supernode, and one more
     std::vector<Update> updates;
@@ -59,10 +75,9 @@ private:
         }
     }
 
-    /// Blocks subtract what wide sources do to symmetric matrices.
     static bool has_narrow_sources(const Analysis& a, int s)
     {
-        return !is_symmetric(a.plan.type) || std::ranges::all_of(a.sources_of(s), [&](const Source& source) { return a.width(source.supernode) == 1; });
+        return std::ranges::all_of(a.sources_of(s), [&](const Source& source) { return a.width(source.supernode) == 1; });
     }
 
     void add(const Analysis& a, const Source& source, const std::vector<int>& place)
@@ -73,7 +88,7 @@ private:
         for (int c = 0; c < width; ++c) {
             const int lower = int(a.lower_start[k]) + c * lower_height, upper = int(a.upper_start[k]) + c * upper_height - width;
             updates.push_back({lower + first, is_symmetric(a.plan.type) ? lower : upper + first, start, std::uint8_t(lower_height - first),
-                               std::uint8_t(upper_height + width - first)});
+                               std::uint8_t(upper_height + width - first), std::uint8_t(source.count)});
         }
     }
 };

@@ -21,8 +21,8 @@ public:
         return !is_hermitian(type) && a.plan.files == 0 && a.entries <= 1 << 16 && a.lower_values() + a.upper_values() <= 1 << 17;
     }
 
-    EntryTargets(const Analysis& a, std::shared_ptr<const Scaling> scaling)
-        : updates(a), scaling_(std::move(scaling)), lower_(a.input.lower, scaling_ != nullptr), upper_(a.input.upper, scaling_ != nullptr)
+    EntryTargets(const Analysis& a, MatrixType type, std::shared_ptr<const Scaling> scaling)
+        : updates(a, type), type_(type), scaling_(std::move(scaling)), lower_(a.input.lower, scaling_ != nullptr), upper_(a.input.upper, scaling_ != nullptr)
     {
         const Entries entries(a, {}, scaling_.get());
         for (int s = 0; s < a.supernodes(); ++s)
@@ -33,7 +33,7 @@ public:
             }
     }
 
-    const std::shared_ptr<const Scaling>& scaling() const { return scaling_; }
+    bool suits(const Factor& factor) const { return type_ == factor.type && scaling_ == factor.scaling; }
 
     /// Sets all values of a factor to the entries of the matrix.
     template <class F> void enter(const Analysis& a, const Matrix& matrix, Factor& factor) const
@@ -73,6 +73,7 @@ private:
         Buffer<double> scale;           // empty: none
     };
 
+    MatrixType type_;
     std::shared_ptr<const Scaling> scaling_;
     Part lower_, upper_;
 };

@@ -48,7 +48,7 @@ struct Factor {
     std::vector<int> perturbed;             // by supernode
     std::shared_ptr<const Scaling> scaling; // the one that was applied; null: none
     std::uint64_t matrix = 0;               // the fingerprint of its values
-    double largest = 0;                     // modulus among them, for structural types
+    double largest = 0;                     // modulus among them, for types without matching
     std::shared_ptr<const EntryTargets> targets;        // null: this is no small factor that was computed again
 
     Buffer<std::byte> lower, upper;         // values in the factor's own precision, laid out by the Analysis

@@ -17,7 +17,7 @@ namespace {
 Among measures(const Job& job)
 {
     const MatrixType type = job.matrix.type;
-    if (!has_matching(type)) return is_positive(type) ? Among::none : Among::all;
+    if (!has_matching(type)) return Among::all;
     return is_symmetric(type) && !job.tiny && job.options.perturbation != 0 ? Among::off_diagonal : Among::none;
 }
 
@@ -95,7 +95,7 @@ template <class F> const ColumnUpdates* enter(const Job& job, bool again, Factor
         factor.targets = nullptr;
         return nullptr;
     }
-    if (!factor.targets || factor.targets->scaling() != factor.scaling) factor.targets = std::make_shared<EntryTargets>(a, factor.scaling);
+    if (!factor.targets || !factor.targets->suits(factor)) factor.targets = std::make_shared<EntryTargets>(a, factor.type, factor.scaling);
     factor.targets->enter<F>(a, job.matrix, factor);
     return &factor.targets->updates;
 }

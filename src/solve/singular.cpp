@@ -25,6 +25,19 @@ Sizes sizes_from_diagonal(const Matrix& matrix)
     return {sizes, sizes};
 }
 
+/// The smallest modulus on the diagonal of the factor.
+double least_diagonal(const Analysis& a, const Factor& factor)
+{
+    double least = std::numeric_limits<double>::infinity();
+    with_value_type(factor, [&]<class T>(T) {
+        for (int s = 0; s < a.supernodes(); ++s) {
+            const Block<const T> d = factor.lower_block<T>(a, s);
+            for (int k = 0; k < d.cols; ++k) least = std::min<double>(least, std::abs(d(k, k)));
+        }
+    });
+    return least;
+}
+
 /// The smallest pivot in relation to the matrix.
 double least_pivot(const Analysis& a, const Factor& factor, const Sizes& sizes)
 {
@@ -85,13 +98,15 @@ bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& f
 {
     if (has_matching(factor.type) || analysis.plan.schur > 0) return false;
     const double noise = 16 * (factor.options.single_precision ? std::numeric_limits<float>::epsilon() : std::numeric_limits<double>::epsilon());
+    // Most matrices need no look at their rows: these are no larger than the largest entry.
+    const double least = least_diagonal(analysis, factor);
+    if ((is_positive(factor.type) ? least * least : least / 2.25) > noise * analysis.n * factor.largest) return false;
+
     const auto looks_good = [&](const Sizes& sizes) { return least_pivot(analysis, factor, sizes) > noise * analysis.n; };
     const auto seems_singular = [&](const Sizes& sizes) {
         return !looks_good(sizes) && !(norm_of_inverse(analysis, factor, sizes, threads) < 1 / noise);
     };
     if (is_positive(factor.type)) return seems_singular(sizes_from_diagonal(matrix));
-    // Most matrices need no look at their rows: these are no larger than the largest entry.
-    if (looks_good(all_equal(analysis.n, 1.5 * std::sqrt(factor.largest)))) return false;
     Sizes sizes = all_equal(analysis.n, 1);
     fit_sizes(sizes, matrix, 1);
     if (!seems_singular(sizes)) return false;

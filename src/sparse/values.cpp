@@ -4,15 +4,30 @@
 #include <complex>
 #include <vector>
 
+#include "base/vectorized.h"
 #include "sparse/fingerprint.h"
 
 namespace vx {
 
 namespace {
 
+/// The largest modulus; what is not a number doesn't count.
+VECTORIZED double largest_modulus(const double* values, std::int64_t count)
+{
+    constexpr int lanes = 16;
+    double largest[lanes] = {};
+    const auto see = [&](int lane, double size) INLINED { largest[lane] = size > largest[lane] ? size : largest[lane]; };
+    std::int64_t k = 0;
+    for (; k + lanes <= count; k += lanes)
+        for (int lane = 0; lane < lanes; ++lane) see(lane, std::abs(values[k + lane]));
+    for (int lane = 0; k < count; ++k, ++lane) see(lane, std::abs(values[k]));
+    return *std::max_element(largest, largest + lanes);
+}
+
 /// The largest modulus among the entries first .. end-1, as std::abs() gives it.
 double find_largest(const Matrix& matrix, std::int64_t first, std::int64_t end, Among among)
 {
+    if (among == Among::all && !is_complex(matrix.type)) return largest_modulus(matrix.values + first, end - first);
     const Rows& rows = matrix.rows;
     const auto* const pairs = reinterpret_cast<const std::complex<double>*>(matrix.values);
     double largest = 0, nearly = 0;
