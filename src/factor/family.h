@@ -64,9 +64,28 @@ template <class F> struct Cholesky {
             scale(s.below, T(1) / *s.square.data);
             return 0;
         }
+        if (s.square.cols <= 8 && s.below.rows <= 24) return eliminate_small(s);
         if (potrf(s.square) != 0) refuse(*s.square.data);
         check_pivots(s.square);
         solve_rows('L', F::transpose, 'N', s.square, s.below);
+        return 0;
+    }
+
+    /// Without LAPACK, whose calls take longer than the arithmetic of such blocks.
+    int eliminate_small(const Supernode<T>& s) const
+    {
+        const int width = s.square.cols, height = width + s.below.rows;
+        for (int k = 0; k < width; ++k) {
+            T* const column = s.square.column(k);
+            if (finish_pivot(column[k], nullptr) == unfit) refuse(column[k]);
+            const T inverse = T(1) / column[k];
+            for (int i = k + 1; i < height; ++i) column[i] *= inverse;
+            for (int j = k + 1; j < width; ++j) {
+                T* const target = s.square.column(j);
+                const T f = F::mirror(column[j]);
+                for (int i = j; i < height; ++i) target[i] -= column[i] * f;
+            }
+        }
         return 0;
     }
 

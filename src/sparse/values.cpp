@@ -27,7 +27,9 @@ VECTORIZED double largest_modulus(const double* values, std::int64_t count)
 /// The largest modulus among the entries first .. end-1, as std::abs() gives it.
 double find_largest(const Matrix& matrix, std::int64_t first, std::int64_t end, Among among)
 {
-    if (among == Among::all && !is_complex(matrix.type)) return largest_modulus(matrix.values + first, end - first);
+    // The largest entry of a positive definite matrix is real.
+    if (const int parts = vx::parts(matrix.type); among == Among::all && (parts == 1 || is_positive(matrix.type)))
+        return largest_modulus(matrix.values + parts * first, parts * (end - first));
     const Rows& rows = matrix.rows;
     const auto* const pairs = reinterpret_cast<const std::complex<double>*>(matrix.values);
     double largest = 0, nearly = 0;
