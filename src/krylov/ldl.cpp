@@ -60,6 +60,39 @@ template <class T> struct Accumulator {
     int size = 0;
 };
 
+/// A sum of columns that have the same rows, each times a number.
+template <class T, class V> struct Combination {
+    static constexpr int most = 4;
+
+    void take(const V* values, T factor)
+    {
+        column[size] = values;
+        number[size++] = factor;
+    }
+    template <int width> void add_to(Accumulator<T>& w, const int* row, int count) const
+    {
+        w.add(row, count, [*this](int i) {
+            T sum = number[0] * T(column[0][i]);
+            for (int k = 1; k < width; ++k) sum += number[k] * T(column[k][i]);
+            return sum;
+        });
+    }
+    void move_to(Accumulator<T>& w, const int* row, int count)
+    {
+        switch (size) {
+        case 1: add_to<1>(w, row, count); break;
+        case 2: add_to<2>(w, row, count); break;
+        case 3: add_to<3>(w, row, count); break;
+        case 4: add_to<4>(w, row, count); break;
+        }
+        size = 0;
+    }
+
+    const V* column[most];
+    T number[most];
+    int size = 0;
+};
+
 template <class T, class V> class Elimination {
 public:
     Elimination(const Entries<T>& A, const LdlRules& rules, LdlFactor<T, V>& factor);
@@ -118,9 +151,9 @@ private:
 template <class T, class V>
 Elimination<T, V>::Elimination(const Entries<T>& A, const LdlRules& rules, LdlFactor<T, V>& factor)
     : A_(A), rules_(rules), factor_(factor), counts_(factor.counts), n_(A.rows.n),
-      estimates_(rules.growth < LdlRules::unbounded || rules.threshold >= Threshold::growth), most_(column_limit(A.rows, rules.fill)), queue_(n_), place_(n_), state_(n_),
-      touching_(n_), z_(n_), correction_(rules.target ? n_ : 0), u_(n_), v_(n_), below_(n_), keep_(n_), x_(n_ + 1), y_(n_ + 1), old_(n_ + 1),
-      numbers_(n_ + 1), size_(n_)
+      estimates_(rules.growth < LdlRules::unbounded || rules.threshold >= Threshold::growth),
+      most_(column_limit(A.rows, rules.fill)), queue_(n_), place_(n_), state_(n_), touching_(n_), z_(n_), correction_(rules.target ? n_ : 0),
+      u_(n_), v_(n_), below_(n_), keep_(n_), x_(n_ + 1), y_(n_ + 1), old_(n_ + 1), numbers_(n_ + 1), size_(n_)
 {
     std::iota(numbers_.begin(), numbers_.end(), 0);
     std::iota(queue_.begin(), queue_.end(), 0);
@@ -161,18 +194,23 @@ template <class T, class V> void Elimination<T, V>::gather(int r, Accumulator<T>
     w.add(r, T());
     for (int k = A_.rows.first(r); k < A_.rows.end(r); ++k)
         if (const int j = A_.rows.index[k]; state_[j] != done) w.add(j, A_.values[k]);
-    for (const int k : touching_[r]) {
-        const Column& c = factor_.columns[k];
-        const int at = find(c.row, r);
+    Combination<T, V> sum;
+    const std::vector<int>& touching = touching_[r];
+    int at = 0;
+    for (std::size_t i = 0; i < touching.size(); ++i) {
+        const Column& c = factor_.columns[touching[i]];
+        if (!c.joined) at = find(c.row, r);
         w.found.push_back(at);
-        const auto l = [value = c.value](int i) { return T(value[i]); };
+        const V *const first = c.value, *const second = first + c.size;
         if (!c.wide) {
-            const T x = -l(at) * c.d;
-            w.add(c.row, c.live, [=](int i) { return x * l(i); });
+            sum.take(first, -T(first[at]) * c.d);
         } else {
-            const T x = -(c.d * l(2 * at) + c.e * l(2 * at + 1)), y = -(c.e * l(2 * at) + c.f * l(2 * at + 1));
-            w.add(c.row, c.live, [=](int i) { return x * l(2 * i) + y * l(2 * i + 1); });
+            const T x = T(first[at]), y = T(second[at]);
+            sum.take(first, -(c.d * x + c.e * y));
+            sum.take(second, -(c.e * x + c.f * y));
         }
+        const Column* const next = i + 1 < touching.size() ? &factor_.columns[touching[i + 1]] : nullptr;
+        if (!next || !next->joined || sum.size + 1 + next->wide > sum.most) sum.move_to(w, c.row, c.live);
     }
 }
 
@@ -337,8 +375,8 @@ template <class T, class V> bool Elimination<T, V>::take(int r, int next)
     const Column& c = store(kept, d, e, f, {r, next});
     for (int i = 0; i < kept; ++i) {
         const T x = u_.value[c.row[i]], y = v_.value[c.row[i]];
-        c.value[2 * i] = V((a * x - y) * g);
-        c.value[2 * i + 1] = V((b * y - x) * g);
+        c.value[i] = V((a * x - y) * g);
+        c.value[kept + i] = V((b * y - x) * g);
     }
     const T determinant = d * f - e * e;
     if constexpr (!is_complex_value<T>) {
@@ -418,13 +456,16 @@ template <class T, class V> void Elimination<T, V>::lose(int r, int j, T value)
 template <class T, class V>
 typename Elimination<T, V>::Column& Elimination<T, V>::store(int count, T d, T e, T f, std::initializer_list<int> pivots)
 {
-    const int width = int(pivots.size());
+    const int width = int(pivots.size()), before = int(factor_.columns.size()) - 1;
+    const std::vector<int>& touching = touching_[*pivots.begin()];
+    const bool has_all_rows = !touching.empty() && touching.back() == before && count == u_.size - width;
     for (const int r : pivots) {
         retire(r, r == *pivots.begin() ? u_ : v_);
         factor_.order.push_back(r);
     }
     int* const rows = factor_.rows.take(count);
-    std::copy_n(keep_.data(), count, rows);
+    const bool joined = has_all_rows && factor_.columns[before].live == count;
+    std::copy_n(joined ? factor_.columns[before].row : keep_.data(), count, rows);
     V* const values = factor_.values.take(std::size_t(count) * width);
     for (int i = 0; i < count; ++i) {
         std::vector<int>& columns = touching_[rows[i]];
@@ -432,7 +473,7 @@ typename Elimination<T, V>::Column& Elimination<T, V>::store(int count, T d, T e
         columns.push_back(int(factor_.columns.size()));
     }
     counts_.entries += std::int64_t(count) * width;
-    return factor_.columns.emplace_back(Column{rows, values, count, count, width == 2, d, e, f});
+    return factor_.columns.emplace_back(Column{rows, values, count, count, width == 2, joined, d, e, f});
 }
 
 /// r, for which w was gathered, moves behind the live rows of all columns.
@@ -441,9 +482,10 @@ template <class T, class V> void Elimination<T, V>::retire(int r, const Accumula
     state_[r] = done;
     for (std::size_t i = 0; i < touching_[r].size(); ++i) {
         Column& c = factor_.columns[touching_[r][i]];
-        const int known = w.found[i], at = c.row[known] == r ? known : find(c.row, r), last = --c.live, width = 1 + c.wide;
+        const int known = w.found[i], at = c.row[known] == r ? known : find(c.row, r), last = --c.live;
         std::swap(c.row[at], c.row[last]);
-        for (int k = 0; k < width; ++k) std::swap(c.value[width * at + k], c.value[width * last + k]);
+        std::swap(c.value[at], c.value[last]);
+        if (c.wide) std::swap(c.value[c.size + at], c.value[c.size + last]);
     }
     std::vector<int>().swap(touching_[r]);
 }

@@ -94,12 +94,13 @@ template <class T> using Single = std::conditional_t<is_complex_value<T>, std::c
 
 /// V: what L is kept in.
 template <class T, class V = T> struct LdlFactor {
-    /// A pivot of one row or, when wide, of two. Then value[2i] and value[2i+1] belong to row[i].
+    /// A pivot of one row or, when wide, of two. Then value[i] and value[size + i] belong to row[i].
     struct Column {
         int* row;                       // descending in the order of elimination; rows that are left over stand in front
         V* value;
         int live, size;                 // live: how many are not yet eliminated, while it goes on
         bool wide;
+        bool joined;                    // the live rows are those of the column before, in the same order
         T d, e, f;                      // the pivot d or [d e; e f]
     };
 

@@ -45,10 +45,10 @@ template <class T> LdlArrays<T> packed(const LdlFactor<T>& factor, const std::ve
     for (const auto& c : factor.columns) {
         for (int i = c.size; i-- > 0;) {
             result.L.column.push_back(position[c.row[i]]);
-            result.L.value.push_back(c.value[i * (1 + c.wide)]);
+            result.L.value.push_back(c.value[i]);
             if (!c.wide) continue;
             result.L.column.push_back(LdlArrays<T>::placeholder);
-            result.L.value.push_back(c.value[2 * i + 1]);
+            result.L.value.push_back(c.value[c.size + i]);
         }
         end_row();
         result.D[k] = c.d;

@@ -111,7 +111,7 @@ auto LdlSweeps<T>::pack(const Column& c, const std::vector<int>& position, int a
     for (int i = c.size; i-- > 0;) {
         const int row = position[c.row[i]], to = row < split_ ? inner++ : --outer;
         place_[place + to] = row;
-        for (int k = 0; k < width; ++k) values[value + to * width + k] = V(c.value[i * width + k]);
+        for (int k = 0; k < width; ++k) values[value + to * width + k] = V(c.value[k * c.size + i]);
     }
     return {at, inner, c.size, c.wide, place, value, (c.wide ? c.f : T(1)) / determinant, -c.e / determinant, c.d / determinant};
 }
