@@ -18,12 +18,25 @@ using namespace vx::test;
 
 namespace {
 
-Ordering dissected(const Pattern& graph, int domains = 8, int threads = 8)
+Ordering dissected(const Pattern& graph, int domains = 8, int threads = 8, float imbalance = 1.1f)
 {
     OrderingOptions options;
     options.domains = domains;
     options.threads = threads;
+    options.imbalance = imbalance;
     return dissect(graph, {}, options);
+}
+
+/// Corners of m³ bricks, each joined with all that share a brick with it.
+Pattern bricks(int m)
+{
+    std::vector<std::pair<int, int>> edges;
+    for (int v = 0; v < m * m * m; ++v)
+        for (int step = 0; step < 13; ++step) {             // half of the 26 directions; the others lead here
+            const int x = v / m / m + step / 9 - 1, y = v / m % m + step / 3 % 3 - 1, z = v % m + step % 3 - 1;
+            if (std::min({x, y, z}) >= 0 && std::max({x, y, z}) < m) edges.push_back({v, (x * m + y) * m + z});
+        }
+    return from_edges(m * m * m, edges);
 }
 
 } // namespace
@@ -82,6 +95,14 @@ TEST(Dissection, SeparatesGridsAslant)
     EXPECT_LT(separator, 0.8 * 24 * 24) << "a straight one has 24 * 24 vertices";
     const std::vector<int> counts = evaluate(graph, dissected(graph).perm, 1).shape.count;
     EXPECT_LT(std::accumulate(counts.begin(), counts.end(), 0), 1.4e6) << "parts get straight separators";
+}
+
+TEST(Dissection, CutsBlocksOfBricksAcrossTheirLongestWay)
+{
+    const Pattern graph = bricks(23);
+    const std::vector<int> perm = dissected(graph, 1, 8, 1.2f).perm, counts = evaluate(graph, perm, 1).shape.count;
+    EXPECT_EQ(dissected(graph, 1, 1, 1.2f).perm, perm);
+    EXPECT_LT(std::accumulate(counts.begin(), counts.end(), 0), 2.4e6) << "some parts are cut otherwise";
 }
 
 TEST(Dissection, LeavesFillInLittle)

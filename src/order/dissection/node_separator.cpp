@@ -1,6 +1,8 @@
 #include "order/dissection/node_separator.h"
 
 #include <algorithm>
+#include <bit>
+#include <cmath>
 #include <cstdint>
 #include <limits>
 #include <utility>
@@ -15,14 +17,12 @@ void NodeSeparator::take(const Graph& graph, const EdgeBisection& cut)
     measure();
 }
 
-/// Returns the component of the root, nearest vertices first. side_ becomes the distance, elsewhere -1.
-std::span<const int> NodeSeparator::spread(int root)
+/// Returns what can be reached from the first vertices in spare_, nearest ones first. side_ becomes the distance, elsewhere -1.
+std::span<const int> NodeSeparator::spread(int roots)
 {
     side_.assign(graph_->n, -1);
-    spare_.resize(graph_->n + 1);
-    side_[root] = 0;
-    spare_[0] = root;
-    int found = 1;
+    int found = roots;
+    for (int i = 0; i < roots; ++i) side_[spare_[i]] = 0;
     for (int next = 0; next < found; ++next) {
         const int distance = side_[spare_[next]] + 1;
         for (const int u : graph_->neighbours(spare_[next])) {          // no branches, which would be guessed wrongly half the time
@@ -47,11 +47,46 @@ int NodeSeparator::farthest(const std::vector<int>& distance) const
 void NodeSeparator::take_level(const Graph& graph, std::vector<int>& nearest)
 {
     graph_ = &graph;
-    if (nearest.empty()) spread(graph.n / 2);
-    const std::span<const int> component = spread(farthest(nearest.empty() ? side_ : nearest));
+    spare_.resize(graph.n + 1);
+    const auto spread_from = [&](int root) {
+        spare_[0] = root;
+        return spread(1);
+    };
+    if (nearest.empty()) spread_from(graph.n / 2);
+    const std::span<const int> component = spread_from(farthest(nearest.empty() ? side_ : nearest));
     if (nearest.empty()) nearest = side_;
     else std::ranges::transform(nearest, side_, nearest.begin(), [](int before, int now) { return std::min(before, now); });
+    take_best_level(component);
+}
 
+bool NodeSeparator::take_parallel(const Graph& graph, const int* beside)
+{
+    constexpr double narrow = 1.05;                     // compared with a side of a cube: 1.15 leave 0.1 % more fill
+    std::array<int, 32> contact{};
+    for (int v = 0; v < graph.n; ++v)
+        for (unsigned rest = beside[v]; rest != 0; rest &= rest - 1) ++contact[std::countr_zero(rest)];
+    int known = 0, least = 0;
+    for (int k = 0; k < int(contact.size()); ++k) {
+        if (contact[k] == 0) continue;
+        if (known++ == 0 || contact[k] <= contact[least]) least = k;
+    }
+    if (known < 2 || contact[least] > narrow * std::pow(graph.n, 2.0 / 3)) return false;
+
+    graph_ = &graph;
+    spare_.resize(graph.n + 1);
+    int roots = 0;
+    for (int v = 0; v < graph.n; ++v)
+        if (beside[v] >> least & 1) spare_[roots++] = v;
+    const std::span<const int> component = spread(roots);
+    if (int(component.size()) < graph.n) return false;
+    take_best_level(component);
+    return true;
+}
+
+/// Of a component that spread() has found.
+void NodeSeparator::take_best_level(std::span<const int> component)
+{
+    const Graph& graph = *graph_;
     int best = 0;
     double least = std::numeric_limits<double>::infinity();
     weight_ = {0, 0, 0};
