@@ -43,8 +43,8 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *   0, -1, -3        nothing else
  * and null for the rest, where maxfct, mnum and nrhs then are 1 and msglvl is 0.
  *
- * Type -2 returns the numbers of positive and negative eigenvalues in iparm(22) and (23). Don't trust them when iparm(14) is not 0:
- * so many pivots were next to zero and may have been counted on the wrong side. */
+ * Type -2 returns the numbers of positive and negative eigenvalues in iparm(22) and (23). Don't trust them when iparm(14) is
+ * not 0: so many pivots were next to zero and may have been counted on the wrong side. */
 void vextral(void *pt, const int *maxfct, const int *mnum, const int *mtype, const int *phase, const int *n, double *a, int *ia,
              int *ja, int *perm, const int *nrhs, int *iparm, const int *msglvl, double *b, double *x, int *error, double *dparm);
 
@@ -95,14 +95,15 @@ int vextral_chkmatrix_zCC(int mtype, int n, const double *a, const int *ia, cons
 int vextral_chkvecCC(int n, int nrhs, const double *b, int *error);
 int vextral_chkvec_zCC(int n, int nrhs, const double *b, int *error);
 int vextral_printstatsCC(int mtype, int n, const double *a, const int *ia, const int *ja, int nrhs, const double *b, int *error);
-int vextral_printstats_zCC(int mtype, int n, const double *a, const int *ia, const int *ja, int nrhs, const double *b, int *error);
+int vextral_printstats_zCC(int mtype, int n, const double *a, const int *ia, const int *ja, int nrhs, const double *b,
+                           int *error);
 
 /* Measures one solution: y := A x, norm_b := |b| and norm_r := |A x - b|, Euclidean norms. mtype 111 and 131 stand for the
  * transposed real and complex general matrix. */
 void vextral_residual(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, const double *b,
                       const double *x, double *y, double *norm_b, double *norm_r);
 
-/* ---- After a factorization of matrix number mnum. Handles without what is asked for leave the arrays alone. ----------------- */
+/* ---- After a factorization of matrix number mnum. Handles without what is asked for leave the arrays alone. ---------------- */
 
 /* The Schur complement of the last iparm(38) equations, as compressed rows with is(1) = 1; its upper triangle for symmetric and
  * Hermitian matrices. s is of the type of the factor: floats in single precision. iparm(39) tells how long js and s must be.
@@ -118,8 +119,8 @@ void vextral_add_schur(const int *i1, const int *j1, const int *i2, const int *j
 /* L with ones on its diagonal, and the diagonal D that stood there, as compressed columns (D: rows); interchanges inside
  * supernodes and scaling are not applied. perm(k) is the equation at position k, invp its inverse; supernode k starts at column
  * xsuper(k). Complex matrices have complex l and d. mnum is passed by value. */
-void vextral_get_factor_csc(const void *pt, void *l, int *start, int *row, void *d, int *d_start, int *d_column, int *perm, int *invp,
-                            int *xsuper, int *nsuper, int mnum);
+void vextral_get_factor_csc(const void *pt, void *l, int *start, int *row, void *d, int *d_start, int *d_column, int *perm,
+                            int *invp, int *xsuper, int *nsuper, int mnum);
 
 /* After phase -22 with iparm(36) = 0: the lower triangle of the inverse on the pattern of L, for real matrices. start counts
  * from 0, rows count from 1. */

@@ -205,17 +205,19 @@ void ZEMAVXTR_smat_col_index_free(ZEMAVXTR_smat_col_index *index);
 /* All entries but zeros, in both triangles, as logarithms of their moduli. */
 ZEMAVXTR_smat *ZEMAVXTR_smat_copy_log_to_full(const ZEMAVXTR_smat *A);
 double ZEMAVXTR_vec_inf_norm(const double *values, int n);
-/* Gives rows to columns: perm->p[j] is the row for column j or -1. Takes as many rows as possible and, of all ways to do it, the one with
- * the largest sum of L(i,j); with warm != 0 that of L(i,j) - v[j], where v is what the caller hands in. Afterwards u[i] + v[j] >= L(i,j),
- * with = for the rows that have a column. A square matrix gets a complete permutation. Without memory no row has a column. */
+/* Gives rows to columns: perm->p[j] is the row for column j or -1. Takes as many rows as possible and, of all ways to do it,
+ * the one with the largest sum of L(i,j); with warm != 0 that of L(i,j) - v[j], where v is what the caller hands in.
+ * Afterwards u[i] + v[j] >= L(i,j), with = for the rows that have a column. A square matrix gets a complete permutation.
+ * Without memory no row has a column. */
 void ZEMAVXTR_smat_maxmatching(const ZEMAVXTR_smat *L, ZEMAVXTR_perm *perm, double *u, double *v, int warm);
-/* The same for the logarithms of A's entries. u and v get logarithms of scaling factors, or all 0 when one of them were too large. */
+/* The same for the logarithms of A's entries. u and v get logarithms of scaling factors, or all 0 when one of them were too
+ * large. */
 void ZEMAVXTR_smat_unsym_reordering_mps(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *perm, double *u, double *v, int warm);
 
-/* Orders the n equations of an upper triangle so that 2x2 pivots stand side by side. match: on entry the row matched to each column, on
- * return the equation at each position. sym_perm_1x1_pivots: the positions of the 1x1 pivots. method: as iparm(2). ddist: room for
- * nparts pairs, gets first and last position of the ndom parts that do not touch each other. Separators are not marked: marklevels
- * becomes 1 and sepmarks 0. Returns 1, or 0 without memory. sym_perm_1x1_pivots != NULL */
+/* Orders the n equations of an upper triangle so that 2x2 pivots stand side by side. match: on entry the row matched to each
+ * column, on return the equation at each position. sym_perm_1x1_pivots: the positions of the 1x1 pivots. method: as iparm(2).
+ * ddist: room for nparts pairs, gets first and last position of the ndom parts that do not touch each other. Separators are
+ * not marked: marklevels becomes 1 and sepmarks 0. Returns 1, or 0 without memory. sym_perm_1x1_pivots != NULL */
 int ZEMAVXTR_mps_sym_vextral(int n, const int *ia, const int *ja, const double *a, int method, const int *nparts, int *match,
                              ZEMAVXTR_bitvec *sym_perm_1x1_pivots, int *ndom, int *ddist, const int *parallel, int *marklevels,
                              int *sepmarks);
@@ -226,12 +228,14 @@ int ZEMAVXTR_mps_sym_2(int n, const int *ia, const int *ja, const double *a, int
  * sym_perm_1x1_pivots of the function above; flags are all set. map_o2f: where each entry of A went. map_o2f->n == A->nnz */
 ZEMAVXTR_smat *ZEMAVXTR_build_padded_2x2_mat(const ZEMAVXTR_smat *A, const ZEMAVXTR_perm *order, ZEMAVXTR_bitvec *flags,
                                              ZEMAVXTR_perm *map_o2f);
-/* Puts weak pivots next to their partner. order: the position of each equation; pieces: cycles of one and two; the first entry of each
- * row counts as its pivot. A->sym */
+/* Puts weak pivots next to their partner. order: the position of each equation; pieces: cycles of one and two; the first entry
+ * of each row counts as its pivot. A->sym */
 void ZEMAVXTR_enforce_2x2_blocking_order(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *order, const ZEMAVXTR_permcycle *pieces);
-/* Factors after which no entry a(i,j) s[i] s[j] of a triangle is larger than 1. Each row begins with its diagonal entry: A->ja[j] == i */
+/* Factors after which no entry a(i,j) s[i] s[j] of a triangle is larger than 1. Each row begins with its diagonal entry:
+ * A->ja[j] == i */
 void ZEMAVXTR_smat_equilibrate_ts(const ZEMAVXTR_smat *A, double *s);
-/* How many rows there are from the first one on that has nothing but a zero on and right of the diagonal; the last one does not count. */
+/* How many rows there are from the first one on that has nothing but a zero on and right of the diagonal; the last one does
+ * not count. */
 unsigned ZEMAVXTR_smat_guess_constraint_size(const ZEMAVXTR_smat *A);
 
 /* Orderings of the graph of A + A^T. perm gets the new position of each row, ddist as above (n: its length). perm != NULL,
@@ -239,8 +243,8 @@ unsigned ZEMAVXTR_smat_guess_constraint_size(const ZEMAVXTR_smat *A);
 void ZEMAVXTR_smat_reordering_gepmmd(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *perm);
 void ZEMAVXTR_smat_reordering_gepcmd(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *perm, int ndomains);
 void ZEMAVXTR_smat_reordering_amd(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *perm);
-void ZEMAVXTR_smat_reordering_metis_ddist(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *perm, int nparts, ZEMAVXTR_perm *ddist, int parallel,
-                                          int *marklevels, int *sepmarks);
+void ZEMAVXTR_smat_reordering_metis_ddist(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *perm, int nparts, ZEMAVXTR_perm *ddist,
+                                          int parallel, int *marklevels, int *sepmarks);
 void smat_reordering_metis51_ddist(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *perm, int nparts, ZEMAVXTR_perm *ddist, int parallel,
                                    int *marklevels, int *sepmarks);
 

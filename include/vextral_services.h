@@ -84,8 +84,10 @@ void ssytf2_vextral_(const char *uplo, const int *n, float *a, const int *lda, i
                      double *logdet, const double *eps, int *info);
 void ssytf2det_vextral_(const char *uplo, const int *n, float *a, const int *lda, int *ipiv, int *npert, int *npos, int *nneg,
                         double *logdet, const double *eps, int *info);
-void zsytf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, int *ipiv, int *npert, const double *eps, int *info);
-void zhetf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, int *ipiv, int *npert, const double *eps, int *info);
+void zsytf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, int *ipiv, int *npert, const double *eps,
+                     int *info);
+void zhetf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, int *ipiv, int *npert, const double *eps,
+                     int *info);
 
 /* Solves with such a factor in pieces: noscal L, scal D, bw L^T or L^H; fw is L and D at once. uplo is not used. */
 #define VEXTRAL_DENSE_SOLVE(name, real)                                                                                         \
@@ -206,7 +208,8 @@ void c_scat_cmplx_(const int *nnz, const int *map, const double *src, double *ds
               double *w1, const int *w2, const int *w3, const int *xsuper, int *error, const int *w4, const int64_t *w5,        \
               const int *w6, const int *iscale, const double *scale, const int *ipivot, const int *w7, const int *perm,         \
               const int *w8, const int *w9, const int *w10, const int *w11, const int *w12)
-VEXTRAL_INVERT_LDL(blkldl_inverse_com_, const int);        /* symmetric; ipivot not 0: 2x2 pivots; iscale > 0: row and column i were scaled */
+/* Symmetric; ipivot not 0: 2x2 pivots; iscale > 0: row and column i were scaled. */
+VEXTRAL_INVERT_LDL(blkldl_inverse_com_, const int);
 VEXTRAL_INVERT_LDL(c_blkldl_inverse_com_, const int);      /* by scale(i) */
 /* In these w11 says what becomes of the factor, 0 overwritten, 1 and 2 kept, and w12 = 1 widens ia, ja, a to both triangles. */
 VEXTRAL_INVERT_LDL(blkldl_inverse_, int);
@@ -242,56 +245,58 @@ VEXTRAL_INVERT_STRUCTURAL(blklu_inverse_);          /* w6: 0 the factor is overw
 VEXTRAL_INVERT_STRUCTURAL(c_blklu_inverse_);
 #undef VEXTRAL_INVERT_STRUCTURAL
 
-/* Factorizes a symmetric indefinite matrix, part by part of its tree, and solves for one right-hand side b, in factor order, in its
- * place. Entry luperm(i) of a belongs to lnz(|lmap(i)|), xlmap(c) .. xlmap(c+1)-1 being those of column c; negative: it is the mirrored
- * one. iscale > 0: times scale(lmaprow(i)) and scale(ja(..)), mirrored scale(perm(c)). single 1: only 1x1 pivots, else 2x2 as well.
- * Pivots up to eps are replaced and counted in npert. idet 1: logdet is wanted. error: 0; -1 not a number; 5014 no memory. step: as
- * iparm(26). The arguments that describe parts and schedules are not used: both follow from the structure. */
-void blkldl_risc_mpptest_vextral_(const int *ia, const int *ja, const double *a, const int *nsuper, const int *threads, const int *n,
-                                  const int64_t *nnzl, const int64_t *nsub, const int64_t *xlindx, const int *lindx,
+/* Factorizes a symmetric indefinite matrix, part by part of its tree, and solves for one right-hand side b, in factor order,
+ * in its place. Entry luperm(i) of a belongs to lnz(|lmap(i)|), xlmap(c) .. xlmap(c+1)-1 being those of column c; negative: it
+ * is the mirrored one. iscale > 0: times scale(lmaprow(i)) and scale(ja(..)), mirrored scale(perm(c)). single 1: only 1x1
+ * pivots, else 2x2 as well. Pivots up to eps are replaced and counted in npert. idet 1: logdet is wanted. error: 0; -1 not a
+ * number; 5014 no memory. step: as iparm(26). The arguments that describe parts and schedules are not used: both follow from
+ * the structure. */
+void blkldl_risc_mpptest_vextral_(const int *ia, const int *ja, const double *a, const int *nsuper, const int *threads,
+                                  const int *n, const int64_t *nnzl, const int64_t *nsub, const int64_t *xlindx, const int *lindx,
                                   const int64_t *xlnz, double *lnz, int *pivot, int *indmap, int *relind, double *temp,
-                                  const int *tmpsiz, int *domdone, const int *nmod, int *link, const int *snode, const int *xsuper,
-                                  int *length, int *error, int *npert, const double *eps, const int *single, int *npos, int *nneg,
-                                  const int *idet, double *logdet, const int *w1, const int *w2, const int *ndom, const int *ddist,
-                                  int *snstat, int *upcur, const int *xnmod, const int *up, const int *uplen, const int *w3,
-                                  const int *w4, const int *xlmap, const int64_t *lmap, const double *scale, const int *luperm,
-                                  const int *lmaprow, const int *perm, const int *w5, const int *iscale, const int *w6,
-                                  const int *nthrd, const int *nmpp, const int *impp, const int *nsepmx, double *buffer);
+                                  const int *tmpsiz, int *domdone, const int *nmod, int *link, const int *snode,
+                                  const int *xsuper, int *length, int *error, int *npert, const double *eps, const int *single,
+                                  int *npos, int *nneg, const int *idet, double *logdet, const int *w1, const int *w2,
+                                  const int *ndom, const int *ddist, int *snstat, int *upcur, const int *xnmod, const int *up,
+                                  const int *uplen, const int *w3, const int *w4, const int *xlmap, const int64_t *lmap,
+                                  const double *scale, const int *luperm, const int *lmaprow, const int *perm, const int *w5,
+                                  const int *iscale, const int *w6, const int *nthrd, const int *nmpp, const int *impp,
+                                  const int *nsepmx, double *buffer);
 void blkldlslvs1_mpptest_vextral_(const int *n, const int *threads, const int *nrhs, const int *ldtemp, const int *nsuper,
                                   const int *w1, const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz,
-                                  const double *lnz, const int *pivot, double *b, double *temp, const int *xlindx_out, const int *w2,
-                                  const int *xlindx_glb, const int *w3, const int *single, const int *ndom, const int *ddist,
-                                  const int *w4, const int *step, const int *w5, const int *w6, const int *w7, const int *w8,
-                                  const int *nmpp, double *buffer);
+                                  const double *lnz, const int *pivot, double *b, double *temp, const int *xlindx_out,
+                                  const int *w2, const int *xlindx_glb, const int *w3, const int *single, const int *ndom,
+                                  const int *ddist, const int *w4, const int *step, const int *w5, const int *w6, const int *w7,
+                                  const int *w8, const int *nmpp, double *buffer);
 
-/* The same with the factor in text files of the working directory, c_ for complex symmetric matrices. Pair d of ddist, d = 1 .. ndom,
- * is the first and the last supernode of a part with a file of its own, pair ndom+1 that of the top. xlnz may be numbered anew in each
- * part, whose first column then has 0 or less. lnz is not used. error: also -1 when a file cannot be written. Solutions are NaN when a file
- * cannot be read. */
+/* The same with the factor in text files of the working directory, c_ for complex symmetric matrices. Pair d of ddist, d = 1
+ * .. ndom, is the first and the last supernode of a part with a file of its own, pair ndom+1 that of the top. xlnz may be
+ * numbered anew in each part, whose first column then has 0 or less. lnz is not used. error: also -1 when a file cannot be
+ * written. Solutions are NaN when a file cannot be read. */
 void blkldlooc_vextral_(const int *ia, const int *ja, const double *a, const int *nsuper, const int *threads, const int *n,
                         const int64_t *nnzl, const int64_t *nsub, const int64_t *xlindx, const int *lindx, const int64_t *xlnz,
                         double *lnz, int *pivot, int *indmap, int *relind, double *temp, const int *tmpsiz, const int *pnlsch,
                         const int *nmod, int *link, const int *snode, const int *xsuper, int *length, int *error, int *npert,
-                        const double *eps, const int *single, int *npos, int *nneg, const int *idet, double *logdet, const int *xlmap,
-                        const int64_t *lmap, const double *scale, const int *luperm, const int *lmaprow, const int *perm, const int *w1,
-                        const int *iscale, const int *ndlev, const int *ndom, const int *ddist);
+                        const double *eps, const int *single, int *npos, int *nneg, const int *idet, double *logdet,
+                        const int *xlmap, const int64_t *lmap, const double *scale, const int *luperm, const int *lmaprow,
+                        const int *perm, const int *w1, const int *iscale, const int *ndlev, const int *ndom, const int *ddist);
 void c_blkldlooc_vextral_(const int *ia, const int *ja, const double *a, const int *nsuper, const int *threads, const int *n,
                           const int64_t *nnzl, const int64_t *nsub, const int64_t *xlindx, const int *lindx, const int64_t *xlnz,
                           double *lnz, int *pivot, int *indmap, int *relind, double *temp, const int *tmpsiz, const int *pnlsch,
                           const int *nmod, int *link, const int *snode, const int *xsuper, int *length, int *error, int *npert,
                           const double *eps, const int *single, const int *xlmap, const int64_t *lmap, const double *scale,
-                          const int *luperm, const int *lmaprow, const int *perm, const int *w1, const int *iscale, const int *ndlev,
-                          const int *ndom, const int *ddist);
-void blkldlslvs1ooc_vextral_(const int *n, const int *threads, const int *nrhs, const int *ldtemp, const int *nsuper, const int *w1,
-                             const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz, const double *lnz,
-                             const int *pivot, double *b, double *temp, const int *npskip, const int *w2, const int *nsepr,
-                             const int *w3, const int *single, const int *ndom, const int *ddist, const int *ipsch2, const int *step,
-                             const int *ndlev);
-void c_blkldlslvs1ooc_vextral_(const int *n, const int *threads, const int *nrhs, const int *ldtemp, const int *nsuper, const int *w1,
-                               const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz, const double *lnz,
-                               const int *pivot, double *b, double *temp, const int *npskip, const int *w2, const int *nsepr,
-                               const int *w3, const int *single, const int *ndom, const int *ddist, const int *ipsch2,
-                               const int *step, const int *ndlev);
+                          const int *luperm, const int *lmaprow, const int *perm, const int *w1, const int *iscale,
+                          const int *ndlev, const int *ndom, const int *ddist);
+void blkldlslvs1ooc_vextral_(const int *n, const int *threads, const int *nrhs, const int *ldtemp, const int *nsuper,
+                             const int *w1, const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz,
+                             const double *lnz, const int *pivot, double *b, double *temp, const int *npskip, const int *w2,
+                             const int *nsepr, const int *w3, const int *single, const int *ndom, const int *ddist,
+                             const int *ipsch2, const int *step, const int *ndlev);
+void c_blkldlslvs1ooc_vextral_(const int *n, const int *threads, const int *nrhs, const int *ldtemp, const int *nsuper,
+                               const int *w1, const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz,
+                               const double *lnz, const int *pivot, double *b, double *temp, const int *npskip, const int *w2,
+                               const int *nsepr, const int *w3, const int *single, const int *ndom, const int *ddist,
+                               const int *ipsch2, const int *step, const int *ndlev);
 
 /* As vextral_get_schur and vextral_add_schur in vextral.h, for the last nschur equations; ktype: the type of the matrix,
  * entries: how many values their supernodes hold. comi is not used. */
@@ -383,11 +388,12 @@ void METIS41VEXTRAL_NodeND(const int* nvtxs, const int* xadj, const int* adjncy,
                            int* perm, int* iperm);
 void METIS41VEXTRAL_NodeND_partinf2(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag, const int* options,
                                     int* perm, int* iperm, int* partinf, int levels);
-/* Nested dissection with leaf domains by METIS 5, with its 40 options; the one on the numbering takes the place of numflag, and that
- * on components leaves no domains. vwgt and unused are not used, flag becomes 1. Returns 1, or METIS's error number: -2 when the
- * graph or an option is refused, -3 without memory. */
+/* Nested dissection with leaf domains by METIS 5, with its 40 options; the one on the numbering takes the place of numflag,
+ * and that on components leaves no domains. vwgt and unused are not used, flag becomes 1. Returns 1, or METIS's error number:
+ * -2 when the graph or an option is refused, -3 without memory. */
 int METIS51VEXTRAL_NodeND_vextral(const int *nvtxs, const int *xadj, const int *adjncy, const int *vwgt, const int *options,
-                                  int *perm, int *iperm, const int *nparts, int *domain_ranges, int *ndom, int *unused, int *flag);
+                                  int *perm, int *iperm, const int *nparts, int *domain_ranges, int *ndom, int *unused,
+                                  int *flag);
 int METIS51VEXTRAL_SetDefaultOptions(int* options); /* 40 words; returns 1 */
 
 /* Parts of about equal weight with few edges between them. wgtflag: 1 edges have weights, 2 vertices have, 3 both. edgecut:
@@ -468,14 +474,16 @@ void flops_vextral_(const int *nsuper, const int *n, const void *nsub, int *mxup
 void kgiqsort_vextral_(const int *len, int *keys, int *companions, int *work1, int *work2);
 void ipermuted_row_vextral_(const int *len, const int *n, const int *t, const int *clean, const int *q, int *cols, int *nums,
                             int *work1, int *work2, const int *marker);
-void kgjmerge_(const int *la, const int *lb, int *a, int *b, int *work, int *a_companions, int *b_companions, int *companion_work);
+void kgjmerge_(const int *la, const int *lb, int *a, int *b, int *work, int *a_companions, int *b_companions,
+               int *companion_work);
 /* Transposes the values of a symmetric pattern with ascending rows. */
 void kgtransp_str_ia_vextral_(const int *n, const void *entries, const int *start, const int *columns, int *values, int *next);
 /* Sets of vertices that reach each other through the rows. sets: on entry how many sizes and starts (positions in queue) have
  * room for, on return how many sets there are. mark: the set of each vertex. */
 void connected_sets_fc_(const int *n, const int *ia, const int *ja, int *mark, int *queue, int *sets, int *sizes, int *starts,
                         int *largest, int *largest_size, int *largest_start, int *longest_row, int *status);
-void maxnorm_a_(const int *n, const void *unused, const int *ia, const int *ja, const double *a, double *norm); /* off the diagonal */
+/* The largest modulus off the diagonal. */
+void maxnorm_a_(const int *n, const void *unused, const int *ia, const int *ja, const double *a, double *norm);
 void c_maxnorm_a_(const int *n, const void *unused, const int *ia, const int *ja, const double *a, double *norm);
 
 /* ---- Residual of real and of complex matrices ----------------------------------------------------------------------------
@@ -497,22 +505,26 @@ void prtcvs_vextral_(const char *label, const int *count, const double *values, 
 /* Both triangles of a symmetric matrix (type -2 or 6) in place of the upper one; ja and a must have room for them. */
 void symcsr_to_fullcsr_(const int *n, int *ia, int *ja, double *a, const int *mtype);
 
-/* y = A x or, with itrans != 0, A' x for nrhs vectors, on mvctl[0] threads. Even types give the upper triangle. work is not used. */
-void amuxy_vextral_(const int *itrans, const int *n, const int *nrhs, const int *mtype, const int *mvctl, const int *ia, const int *ja,
-                    const double *a, const double *x, double *y, double *work);
-void c_amuxy_vextral_(const int *itrans, const int *n, const int *nrhs, const int *mtype, const int *mvctl, const int *ia, const int *ja,
-                      const double *a, const double *x, double *y, double *work);
+/* y = A x or, with itrans != 0, A' x for nrhs vectors, on mvctl[0] threads. Even types give the upper triangle. work is not
+ * used. */
+void amuxy_vextral_(const int *itrans, const int *n, const int *nrhs, const int *mtype, const int *mvctl, const int *ia,
+                    const int *ja, const double *a, const double *x, double *y, double *work);
+void c_amuxy_vextral_(const int *itrans, const int *n, const int *nrhs, const int *mtype, const int *mvctl, const int *ia,
+                      const int *ja, const double *a, const double *x, double *y, double *work);
 /* r = b - A x and the sum s of its squares; even types return r in w, too. */
-void amuxy_res_vextral_(const int *itrans, const int *n, const int *nrhs, const int *mtype, const int *mvctl, const int *ia, const int *ja,
-                        const double *a, const double *x, double *r, double *work, const double *b, double *w, double *s);
-void c_amuxy_res_vextral_(const int *itrans, const int *n, const int *nrhs, const int *mtype, const int *mvctl, const int *ia, const int *ja,
-                          const double *a, const double *x, double *r, double *work, const double *b, double *w, double *s);
+void amuxy_res_vextral_(const int *itrans, const int *n, const int *nrhs, const int *mtype, const int *mvctl, const int *ia,
+                        const int *ja, const double *a, const double *x, double *r, double *work, const double *b, double *w,
+                        double *s);
+void c_amuxy_res_vextral_(const int *itrans, const int *n, const int *nrhs, const int *mtype, const int *mvctl, const int *ia,
+                          const int *ja, const double *a, const double *x, double *r, double *work, const double *b, double *w,
+                          double *s);
 
 /* ---- Iterations with an approximate inverse M of A, a step at a time -----------------------------------------------------
  *
  * All work on nrhs columns of n values.
- * Conjugate gradients squared: r = M (b - A x) at first, shadow a copy of it, s seven scalars for each column. cgs_i starts. A step
- * is cgs_a, v = M A p, cgs_b, and r = r - M A v, where v is now what x has gained. status: 0, or 1 to 4 when a column broke down.
+ * Conjugate gradients squared: r = M (b - A x) at first, shadow a copy of it, s seven scalars for each column. cgs_i starts. A
+ * step is cgs_a, v = M A p, cgs_b, and r = r - M A v, where v is now what x has gained. status: 0, or 1 to 4 when a column broke
+ * down.
  * Columns with r = 0 are left alone. */
 #define VEXTRAL_SQUARED_STEP(name)                                                                                              \
     void name(const int *nrhs, const int *n, const double *r, double *x, double *q, double *p, double *v, const double *shadow, \
@@ -525,9 +537,9 @@ VEXTRAL_SQUARED_STEP(c_cgs_a_);
 VEXTRAL_SQUARED_STEP(c_cgs_b_);
 #undef VEXTRAL_SQUARED_STEP
 
-/* Conjugate gradients: r = b - A x, p and rho 0 at first. A step is w = M r, cgstep1, w = A p, cgstep2. rho: a value for each column;
- * scal returns the last factor. flag becomes -1, and rho, r and p 0, when a direction has no curvature. eps: the precision. Not for
- * complex values: c_cgstep1 only sets flag to -1, c_cgstep2 is cgstep2. */
+/* Conjugate gradients: r = b - A x, p and rho 0 at first. A step is w = M r, cgstep1, w = A p, cgstep2. rho: a value for each
+ * column; scal returns the last factor. flag becomes -1, and rho, r and p 0, when a direction has no curvature. eps: the
+ * precision. Not for complex values: c_cgstep1 only sets flag to -1, c_cgstep2 is cgstep2. */
 #define VEXTRAL_STEP(name)                                                                                                      \
     void name(const int *nrhs, const int *n, int *flag, double *rho, double *scal, double *x, double *r, const double *w,       \
               double *p, const double *eps)
@@ -539,19 +551,19 @@ VEXTRAL_STEP(c_cgstep2_);
 
 /* ---- Between the order of a caller and that of a factor -------------------------------------------------------------------
  *
- * perm(k): the equation at position k; with imatch > 0 the factors s(i) of columns and s(n+i) of rows, and for the types 11 and 13 q(i),
- * the row matched to column i. islvmd: the step of the solve as iparm(26); between two steps vectors stay in the order of the factor.
- * ipartl 2: only the last m positions take part, and equation i is row i - npskip(i) of b. */
+ * perm(k): the equation at position k; with imatch > 0 the factors s(i) of columns and s(n+i) of rows, and for the types 11 and
+ * 13 q(i), the row matched to column i. islvmd: the step of the solve as iparm(26); between two steps vectors stay in the order
+ * of the factor. ipartl 2: only the last m positions take part, and equation i is row i - npskip(i) of b. */
 
 /* x := b in the order of the factor */
 #define VEXTRAL_GATHER(name)                                                                                                    \
-    void name(const int *itrans, const int *threads, const int *n, const int *mtype, const int *nrhs, double *x, const double *b, \
-              const int *perm, const int *q, const double *s, const int *imatch, const int *islvmd, const int *m,               \
+    void name(const int *itrans, const int *threads, const int *n, const int *mtype, const int *nrhs, double *x,                  \
+              const double *b, const int *perm, const int *q, const double *s, const int *imatch, const int *islvmd, const int *m,               \
               const int *npskip, const int *ipartl)
 /* x back to the order of the caller: into b when iovwb is 1, in place when it is 0. work: room for a column. */
 #define VEXTRAL_SCATTER(name)                                                                                                   \
-    void name(const int *itrans, const int *iovwb, const int *threads, const int *n, const int *mtype, const int *nrhs, double *x, \
-              double *b, double *work, const int *perm, const double *s, const int *q, const int *ncolw, const int *imatch,     \
+    void name(const int *itrans, const int *iovwb, const int *threads, const int *n, const int *mtype, const int *nrhs,            \
+              double *x, double *b, double *work, const int *perm, const double *s, const int *q, const int *ncolw, const int *imatch,     \
               const int *islvmd, const int *m, const int *npskip, const int *unused, const int *ipartl)
 VEXTRAL_GATHER(psol_fwgath_vextral_);
 VEXTRAL_GATHER(c_psol_fwgath_vextral_);
@@ -568,15 +580,16 @@ void convert32_64_vextral_(const int *n, const int *nrhs, double *b, double *w, 
 void conv84_(const int *m, const int *n, const double *a, const int *lda, float *b, const int *ldb);          /* b = a */
 void conv44_(const int *m, const int *n, const float *a, const int *lda, float *b, const int *ldb);
 void add48_(const int *m, const int *n, const double *alpha, const float *x, const int *ldx, const double *beta, double *y,
-            const int *ldy);                                                                                /* y = beta y + alpha x */
+            const int *ldy);                                                                            /* y = beta y + alpha x */
 void add44_(const int *m, const int *n, const float *alpha, const float *x, const int *ldx, const float *beta, float *y,
             const int *ldy);
 
 /* ---- Matching and scaling ------------------------------------------------------------------------------------------------- */
 
-/* Finds the rows that give the columns of a square matrix the diagonal with the largest product: match[j] is the row for column j.
- * a(i,j) exp(row_log[i] + col_log[j]) then has modulus 1 on this diagonal and at most 1 elsewhere. Numbered from 0. Returns 0, or -2
- * without memory. With transposed != 0 the rows are scaled to 1 first, and row_log[j] belongs to the row match[j]. */
+/* Finds the rows that give the columns of a square matrix the diagonal with the largest product: match[j] is the row for
+ * column j. a(i,j) exp(row_log[i] + col_log[j]) then has modulus 1 on this diagonal and at most 1 elsewhere. Numbered from 0.
+ * Returns 0, or -2 without memory. With transposed != 0 the rows are scaled to 1 first, and row_log[j] belongs to the row
+ * match[j]. */
 int mps_vextral(int64_t unused1, int64_t unused2, int64_t unused3, int n, const int *ia, const int *ja, const double *a,
                 int *match, double *row_log, double *col_log, int transposed);
 /* The search behind it, for costs c of which the assigned ones shall have the largest sum: row i has the columns ja[ia[i]] ..
@@ -590,8 +603,9 @@ typedef struct vextral_costs {
 } vextral_costs;
 int kuhn_munkres(const vextral_costs *costs, int *match, double *u, double *v, double bound);
 void convert2abs_(const int *count, const double *z, double *out);                                  /* moduli of complex values */
-/* From logarithms d of n column and n row factors to the factors, at most 1e25; the last nschur ones are 1. For symmetric types the
- * first half gets the geometric mean of both. flag 0: no scaling, all are 1; -1: outperm becomes the identity as well. */
+/* From logarithms d of n column and n row factors to the factors, at most 1e25; the last nschur ones are 1. For symmetric
+ * types the first half gets the geometric mean of both. flag 0: no scaling, all are 1; -1: outperm becomes the identity as
+ * well. */
 void rr33adcopy_(const int *flag, const int *n, const int *perm, const double *d, int *outperm, double *outscal, const int *mtype,
                  const int *nschur);
 void rr33adcopy2_(const int *flag, const int *n, const int *perm, const double *d, double *outscal, const int *mtype,
@@ -622,62 +636,69 @@ void open_stat_(const void *, const void *, const void *, const void *, int *sta
 void br8read_(void);
 void r8write_(void);
 
-/* ---- From an ordered graph to the structure of its factor, numbered from 1 ------------------------------------------------------ */
+/* ---- From an ordered graph to the structure of its factor, numbered from 1 ------------------------------------------------- */
 
-/* Columns in front of which the factor of the graph xadj, adjncy (both directions, no loops) has supernodes, at most maxsup wide; the
- * last ntrail columns start one of their own. perm(k): the vertex at position k, invp its inverse; work: 4 n words. ddist holds ndom
- * pairs of first and last positions, then room for one more, and gets the same as supernodes. colcount: entries of each column;
- * nnzl0 all of them, nsub those of the first columns. dpn and npow count with impp > 0: npow groups of dpn + 1 pairs. */
-void sfinit_vextral_(const int *n, const int *nadjl, const int *ndom, const int *lddist, const int *xadj, const int *adjncy, int *ddist,
-                     const int *perm, const int *invp, int *colcount, int64_t *nnzl0, int64_t *nsub, int *nsuper, int *snode, int *xsuper,
-                     int *work, const int *maxsup, int *maxsnd, const int *unused, const int *word1, const int *word2, const int *ntrail,
-                     const int *impp, const int *dpn, const int *npow);
+/* Columns in front of which the factor of the graph xadj, adjncy (both directions, no loops) has supernodes, at most maxsup
+ * wide; the last ntrail columns start one of their own. perm(k): the vertex at position k, invp its inverse; work: 4 n words.
+ * ddist holds ndom pairs of first and last positions, then room for one more, and gets the same as supernodes. colcount:
+ * entries of each column; nnzl0 all of them, nsub those of the first columns. dpn and npow count with impp > 0: npow groups of
+ * dpn + 1 pairs. */
+void sfinit_vextral_(const int *n, const int *nadjl, const int *ndom, const int *lddist, const int *xadj, const int *adjncy,
+                     int *ddist, const int *perm, const int *invp, int *colcount, int64_t *nnzl0, int64_t *nsub, int *nsuper,
+                     int *snode, int *xsuper, int *work, const int *maxsup, int *maxsnd, const int *unused, const int *word1,
+                     const int *word2, const int *ntrail, const int *impp, const int *dpn, const int *npow);
 
-/* The rows of each supernode, lindx(xlindx(k)) .. lindx(xlindx(k+1)-1), and where each column starts among the values of L and U: the
- * arrays that the functions on factors ask for. lindx has room for nsub numbers. iflag: 0; -2 the arguments don't fit together; -1 no
- * memory. maxlbk, maxubk: values of L and U. suptree, link, rchlnk, marker, ddist and the words after it are not used. */
-void symfct_vextral_(const int *n, const int *nthrd, const int *nadjl, const int *xadj, const int *adjncy, const int *perm, const int *invp,
-                     const int *colcount, const int *nsuper, const int *xsuper, const int *snode, const int64_t *nsub, int64_t *xlindx,
-                     int *lindx, int64_t *xlnz, int64_t *xunz, const int *suptree, int *link, int *rchlnk, int *marker, const int *unused,
-                     const int *ddist, const int *ndom, int *maxlbk, int *maxubk, const int *ndlev, const int *impp, int *iflag);
+/* The rows of each supernode, lindx(xlindx(k)) .. lindx(xlindx(k+1)-1), and where each column starts among the values of L and
+ * U: the arrays that the functions on factors ask for. lindx has room for nsub numbers. iflag: 0; -2 the arguments don't fit
+ * together; -1 no memory. maxlbk, maxubk: values of L and U. suptree, link, rchlnk, marker, ddist and the words after it are
+ * not used. */
+void symfct_vextral_(const int *n, const int *nthrd, const int *nadjl, const int *xadj, const int *adjncy, const int *perm,
+                     const int *invp, const int *colcount, const int *nsuper, const int *xsuper, const int *snode,
+                     const int64_t *nsub, int64_t *xlindx, int *lindx, int64_t *xlnz, int64_t *xunz, const int *suptree,
+                     int *link, int *rchlnk, int *marker, const int *unused, const int *ddist, const int *ndom, int *maxlbk,
+                     int *maxubk, const int *ndlev, const int *impp, int *iflag);
 
 /* Which supernode updates which. With ndom = 1 or ipsch1 = 0, up(xup(s)) .. are the first columns of those that s updates; else
- * lists of those that update a separator supernode, one for each domain. uplen: how many rows of the source remain from there on. */
-void reorder3_vextral_(const int *nsuper, const int *n, const int *lenup_max, const int64_t *xlindx, const int *lindx, const int64_t *xlnz,
-                       const int64_t *xunz, int *work, const int *unused1, const int *nmod, const int *snode, const int *xsuper, int *error,
-                       int *xnmod, int *xup, int *up, int *uplen, int *lenmod, int *lenup, const int *ndom, const int *ddist,
-                       const int *unused2, int *nsepbk, const int *ipsch1, const int *nthrd, const int *nmpp, const int *impp, int *maxblk,
-                       int *ntopl);
+ * lists of those that update a separator supernode, one for each domain. uplen: how many rows of the source remain from there
+ * on. */
+void reorder3_vextral_(const int *nsuper, const int *n, const int *lenup_max, const int64_t *xlindx, const int *lindx,
+                       const int64_t *xlnz, const int64_t *xunz, int *work, const int *unused1, const int *nmod, const int *snode,
+                       const int *xsuper, int *error, int *xnmod, int *xup, int *up, int *uplen, int *lenmod, int *lenup,
+                       const int *ndom, const int *ddist, const int *unused2, int *nsepbk, const int *ipsch1, const int *nthrd,
+                       const int *nmpp, const int *impp, int *maxblk, int *ntopl);
 /* The same without the last two things, lenmod and ntopl; the arguments work are not used. */
-void blkpre_vextral_(const int *nsuper, const int *n, const int *lenup_max, const int64_t *xlindx, const int *lindx, const int64_t *xlnz,
-                     const int64_t *xunz, int *work1, int *work2, int *work3, int *work4, const int *nmod, const int *snode, const int *xsuper,
-                     int *error, int *xnmod, int *xup, int *up, int *uplen, int *lenup, const int *ndom, const int *ddist, const int *unused,
-                     int *nsepbk, const int *ipsch1, const int *nthrd, const int *nmpp, const int *impp, int *maxblk);
+void blkpre_vextral_(const int *nsuper, const int *n, const int *lenup_max, const int64_t *xlindx, const int *lindx,
+                     const int64_t *xlnz, const int64_t *xunz, int *work1, int *work2, int *work3, int *work4, const int *nmod,
+                     const int *snode, const int *xsuper, int *error, int *xnmod, int *xup, int *up, int *uplen, int *lenup,
+                     const int *ndom, const int *ddist, const int *unused, int *nsepbk, const int *ipsch1, const int *nthrd,
+                     const int *nmpp, const int *impp, int *maxblk);
 
 /* Where each entry of the matrix ia, ja stands in the factor. Symmetric: items map1(c) .. map1(c+1)-1 belong to column c; entry
- * luperm(i) goes to lnz(|map2(i)|), the sign is negative when the other triangle is meant. With iscale not 0 map5(i) is the row of the
- * matrix that it lands in. The second function does the same with map3 and map4 for U, behind the items of L; w counts those of U.
- * Row mc64perm(i) of the matrix is row i of the graph; ktype below 11: all rows are their own. luperm, map2, map4 and map5 have
- * room for as many numbers as there are entries. Arguments w1 .. w6 are not used. Without memory map1(1) is 0. */
+ * luperm(i) goes to lnz(|map2(i)|), the sign is negative when the other triangle is meant. With iscale not 0 map5(i) is the
+ * row of the matrix that it lands in. The second function does the same with map3 and map4 for U, behind the items of L; w
+ * counts those of U. Row mc64perm(i) of the matrix is row i of the graph; ktype below 11: all rows are their own. luperm,
+ * map2, map4 and map5 have room for as many numbers as there are entries. Arguments w1 .. w6 are not used. Without memory
+ * map1(1) is 0. */
 void invs_perm_mod_vextral_(const int *n, const int *ia, const int *ja, const int *perm, const int *invp, const int *nsuper,
-                            const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz, int *luperm, int *w1, int *w2,
-                            int *w3, int *w4, int *w5, int *w6, int *map1, int64_t *map2, int *map5, const int *iscale);
+                            const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz, int *luperm, int *w1,
+                            int *w2, int *w3, int *w4, int *w5, int *w6, int *map1, int64_t *map2, int *map5, const int *iscale);
 void inv_perm_mod_mod_vextral_(const int *n, const int *ia, const int *ja, const int *perm, const int *invp, const int *nsuper,
-                               const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz, const int64_t *xunz,
-                               int *luperm, int *w1, int *w2, int *w3, int *w4, const int *ktype, const int *mc64perm, int *w5, int *map1,
-                               int64_t *map2, int *map3, int64_t *map4, int *map5, int *lower, int *w, const int *iscale);
+                               const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz,
+                               const int64_t *xunz, int *luperm, int *w1, int *w2, int *w3, int *w4, const int *ktype,
+                               const int *mc64perm, int *w5, int *map1, int64_t *map2, int *map3, int64_t *map4, int *map5,
+                               int *lower, int *w, const int *iscale);
 
-/* A pattern without its last ndense columns, which all rows have, and with one entry for each full block of nblk x nblk; and back, in
- * place. comi(1): n. error: 0 or -3, no memory. */
+/* A pattern without its last ndense columns, which all rows have, and with one entry for each full block of nblk x nblk; and
+ * back, in place. comi(1): n. error: 0 or -3, no memory. */
 void compressstructuresiaja_(int *comi, const int *nblk, const int *ndense, int *ia, int *ja, int *error);
 void expandstructuresiajadensecolumns_(const int *n, const int *ndense, int *ia, int *ja, int *error);
 void expandstructuresiajablocks_(int *order, const int *nblk, int *ia, int *ja, int *error);
 
 /* Gives the vertices that column root leads to the last numbers; perm and invp follow. */
-void etrotn_vextral_(const int *n, const int *xadj, const int *adjncy, int *perm, int *invp, const int *parent, const int *root, int *work,
-                     int *new_order);
+void etrotn_vextral_(const int *n, const int *xadj, const int *adjncy, int *perm, int *invp, const int *parent, const int *root,
+                     int *work, int *new_order);
 
-/* ---- More orderings --------------------------------------------------------------------------------------------------------- */
+/* ---- More orderings -------------------------------------------------------------------------------------------------------- */
 
 /* All numbered from 1: perm(k) is the vertex at position k, invp its inverse. pmmd: minimum degree, delta as for gepmmd_vextral_;
  * nofsub: rows of the factor. cmd: the same, but the last nint vertices of the order that perm has on entry stay behind, in this
@@ -685,18 +706,20 @@ void etrotn_vextral_(const int *n, const int *xadj, const int *adjncy, int *perm
  * vertices that separate them, nint with two more; cut is -1 without memory. gepcmd: ixddecomp for nthrd parts and cmd for what
  * it finds. marks: n words; those called w, work, copy and what pmmd and cmd have between delta and maxint are not used, nor are
  * n1, length, nadjl and maxint. */
-void pmmd_vextral_(const int *n, const int *n1, const int *length, const int *xadj, const int *adjncy, int *invp, int *perm, const int *delta,
-                   int *dhead, int *qsize, int *llist, int *marker, const int *maxint, int *nofsub);
-void gepcmd_vextral_(const int *n, const int *n1, const int *nthrd, const int *nadjl, const int *length, const int *xadj, const int *adjncy,
-                     const int *maxint, const int *delta, int *invp, int *perm, int *marks, int *w2, int *w3, int *w4, int *w5, int *copy1,
-                     int *copy2, const int *isepmd, int *nint, int *work);
-void cmd_vextral_(const int *n, const int *xadj, const int *adjncy, int *invp, int *perm, const int *delta, int *dhead, int *qsize, int *llist,
-                  int *marker, const int *maxint, int *nofsub, int *nint, int *marks, const int *isepmd);
-void ixddecomp_(const int *parts, const int *n, int *nint, const int *xadj, const int *adjncy, int *perm, int *invp, int *work, int *cut);
+void pmmd_vextral_(const int *n, const int *n1, const int *length, const int *xadj, const int *adjncy, int *invp, int *perm,
+                   const int *delta, int *dhead, int *qsize, int *llist, int *marker, const int *maxint, int *nofsub);
+void gepcmd_vextral_(const int *n, const int *n1, const int *nthrd, const int *nadjl, const int *length, const int *xadj,
+                     const int *adjncy, const int *maxint, const int *delta, int *invp, int *perm, int *marks, int *w2, int *w3,
+                     int *w4, int *w5, int *copy1, int *copy2, const int *isepmd, int *nint, int *work);
+void cmd_vextral_(const int *n, const int *xadj, const int *adjncy, int *invp, int *perm, const int *delta, int *dhead,
+                  int *qsize, int *llist, int *marker, const int *maxint, int *nofsub, int *nint, int *marks, const int *isepmd);
+void ixddecomp_(const int *parts, const int *n, int *nint, const int *xadj, const int *adjncy, int *perm, int *invp, int *work,
+                int *cut);
 
 /* The dissection of METIS41VEXTRAL_NodeND; the last three arguments have no effect. */
-void METIS41PARALLELVEXTRAL_NodeND_ord(const int *nvtxs, const int *xadj, const int *adjncy, const int *numflag, const int *options, int *perm,
-                                       int *iperm, int small_part_order, int mmd_switch, float imbalance);
+void METIS41PARALLELVEXTRAL_NodeND_ord(const int *nvtxs, const int *xadj, const int *adjncy, const int *numflag,
+                                       const int *options, int *perm, int *iperm, int small_part_order, int mmd_switch,
+                                       float imbalance);
 
 /* Reverse Cuthill-McKee; perm(k) is the vertex at position k. Numbered from 0, like all that follows. */
 void metis_rcm_impl(int n, const int *xadj, const int *adjncy, int *perm);
@@ -704,14 +727,16 @@ void metis_rcm_impl(int n, const int *xadj, const int *adjncy, int *perm);
 /* Both directions of every edge, without loops. sym_adjncy has room for twice as many. */
 void METIS41VEXTRAL_MakeSymmetric(int n, const int *xadj, const int *adjncy, int *sym_xadj, int *sym_adjncy);
 
-/* From numbers that start at 1 to such that start at 0 and, with an order, back. Vertices with isep(v) = -1 get negative numbers in the
- * last two; the second of these writes -n for vertex 0. */
+/* From numbers that start at 1 to such that start at 0 and, with an order, back. Vertices with isep(v) = -1 get negative
+ * numbers in the last two; the second of these writes -n for vertex 0. */
 void Change2CNumbering_vextral(const int *n, int *xadj, int *adjncy);
 void Change2FNumberingOrder_vextral(const int *n, int *xadj, int *adjncy, int *perm, int *iperm);
-void METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSep(const int *n, int *xadj, int *adjncy, const int *isep, int *perm, int *iperm);
-void METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSepC(const int *n, int *xadj, int *adjncy, const int *isep, int *perm, int *iperm);
+void METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSep(const int *n, int *xadj, int *adjncy, const int *isep, int *perm,
+                                                             int *iperm);
+void METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSepC(const int *n, int *xadj, int *adjncy, const int *isep, int *perm,
+                                                              int *iperm);
 
-/* ---- Steps of dissections --------------------------------------------------------------------------------------------------- */
+/* ---- Steps of dissections -------------------------------------------------------------------------------------------------- */
 
 /* The fewest vertices that touch all edges between the rows 0 .. a-1 and the columns a .. b-1; each edge is listed at both ends.
  * cover has room for b vertices. The others are steps of it. mate[v]: the partner of v or -1. Augment looks for a path from
@@ -720,10 +745,14 @@ void METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSepC(const int *n, int 
  * what alternating paths from root reach into classes: 3 for rows and 6 for columns, RowDFS 4 for columns and 1 for rows. code: 0
  * when root is on the side where such paths begin, rows for ColDFS and columns for RowDFS. */
 void METIS41PARALLELVEXTRAL_MinCover(const int *bxadj, const int *badjncy, int a, int b, int *cover, int *csize);
-int METIS41PARALLELVEXTRAL_MinCover_Augment(const int *bxadj, const int *badjncy, int start, int *mate, int *flag, int *level, int maxlevel);
-void METIS41PARALLELVEXTRAL_MinCover_Decompose(const int *bxadj, const int *badjncy, int a, int b, const int *mate, int *cover, int *csize);
-void METIS41PARALLELVEXTRAL_MinCover_ColDFS(const int *bxadj, const int *badjncy, int root, const int *mate, int *classes, int code);
-void METIS41PARALLELVEXTRAL_MinCover_RowDFS(const int *bxadj, const int *badjncy, int root, const int *mate, int *classes, int code);
+int METIS41PARALLELVEXTRAL_MinCover_Augment(const int *bxadj, const int *badjncy, int start, int *mate, int *flag, int *level,
+                                            int maxlevel);
+void METIS41PARALLELVEXTRAL_MinCover_Decompose(const int *bxadj, const int *badjncy, int a, int b, const int *mate, int *cover,
+                                               int *csize);
+void METIS41PARALLELVEXTRAL_MinCover_ColDFS(const int *bxadj, const int *badjncy, int root, const int *mate, int *classes,
+                                            int code);
+void METIS41PARALLELVEXTRAL_MinCover_RowDFS(const int *bxadj, const int *badjncy, int root, const int *mate, int *classes,
+                                            int code);
 
 /* The largest sum of a vertex's neighbours' weights. */
 int METIS41PARALLELVEXTRAL_ComputeMaxNodeGain(int nvtxs, const int *xadj, const int *adjncy, const int *vwgt);
@@ -740,7 +769,7 @@ void METIS41PARALLELVEXTRAL_ikeysort(int n, pnd_keyval *records);
 void METIS41PARALLELVEXTRAL_BucketSortKeysInc(int n, int max, const int *keys, const int *tperm, int *perm);
 void metis_quicksort_int_int(int *keys, int *values, int lo, int hi);
 
-/* ---- Arrays, memory, time ----------------------------------------------------------------------------------------------------- */
+/* ---- Arrays, memory, time -------------------------------------------------------------------------------------------------- */
 
 /* Memory for free(), with a label for the message when there is none: the process ends then. NULL for nothing. */
 int *METIS41PARALLELVEXTRAL_idxmalloc(int n, const char *label);
@@ -757,7 +786,7 @@ int METIS41PARALLELVEXTRAL_idxsum(int n, const int *x);
 int METIS41PARALLELVEXTRAL_idxsum_parallel(int n, const int *x, int chunks);
 int METIS41PARALLELVEXTRAL_idxsum_strd(int n, const int *x, int incx);
 void METIS41PARALLELVEXTRAL_saxpy(int n, float alpha, const float *x, int incx, float *y, int incy);
-void METIS41PARALLELVEXTRAL_RandomPermute(int n, int *p, int flag);            /* flag 1: 0 .. n-1 in order; nothing is exchanged */
+void METIS41PARALLELVEXTRAL_RandomPermute(int n, int *p, int flag);        /* flag 1: 0 .. n-1 in order; nothing is exchanged */
 void RandomPermute_parallel(int n, int *p, int flag);
 void METIS41PARALLELVEXTRAL_InitRandom(int seed);                              /* of srand() and srand48() */
 void METIS41PARALLELVEXTRAL_errexit(const char *format, ...);                  /* prints the message and aborts */
@@ -766,18 +795,18 @@ double my_timer(void);                                                         /
 struct tms;
 void my_timer_metis(struct tms *buffer, long *clock_rate, long *ticks);
 
-/* ---- More entries --------------------------------------------------------------------------------------------------------------- */
+/* ---- More entries ---------------------------------------------------------------------------------------------------------- */
 
 /* vextral() with one word more, which is not used. */
-void vextral_ccc_(void *pt, const int *maxfct, const int *mnum, const int *mtype, const int *phase, const int *n, double *a, int *ia, int *ja,
-                  int *perm, const int *nrhs, int *iparm, const int *msglvl, double *b, double *x, int *error, const int64_t *kunset,
-                  double *dparm);
+void vextral_ccc_(void *pt, const int *maxfct, const int *mnum, const int *mtype, const int *phase, const int *n, double *a,
+                  int *ia, int *ja, int *perm, const int *nrhs, int *iparm, const int *msglvl, double *b, double *x, int *error,
+                  const int64_t *kunset, double *dparm);
 
-/* Cholesky of a small dense matrix. logdet grows by the logarithm of the determinant for uplo = 'L'. info: 0; -1, -2, -4: that argument is
- * wrong; j: column j has the pivot a(j,j) <= 0. */
+/* Cholesky of a small dense matrix. logdet grows by the logarithm of the determinant for uplo = 'L'. info: 0; -1, -2, -4: that
+ * argument is wrong; j: column j has the pivot a(j,j) <= 0. */
 void dpotf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, double *logdet, int *info);
 
-/* ---- The large factorizations and solves, on arrays of your own --------------------------------------------------------------------
+/* ---- The large factorizations and solves, on arrays of your own ---------------------------------------------------------------
  *
  * A program can keep a factor in its own arrays, write it to a file, and solve elsewhere without a handle. It needs
  *

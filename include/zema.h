@@ -1027,9 +1027,9 @@ smat *smat_symbolic_fact_rc(smat *A, perm *p);
 
 /* ---- Preconditioners ----------------------------------------------------------------------------------------------------- */
 
-/* A preconditioner M is made by name or by its own precon_..._create(), set up for a matrix, and then solves M y = x approximately.
- * Parameters stand in rparam and iparam between the two; precon_..._create_param() fills them. Without a set-up that succeeded, y
- * is a copy of x. */
+/* A preconditioner M is made by name or by its own precon_..._create(), set up for a matrix, and then solves M y = x
+ * approximately. Parameters stand in rparam and iparam between the two; precon_..._create_param() fills them. Without a set-up
+ * that succeeded, y is a copy of x. */
 
 precon *precon_new_by_name(const char *name);               /* a name of the table below; NULL: there is none such */
 int precon_setup(precon *M, smat *A);                       /* 0: failed. A must live as long as M is used */
@@ -1040,8 +1040,8 @@ extern const precon_table_entry preconditioners[30];
 
 /* ---- Solvers ------------------------------------------------------------------------------------------------------------- */
 
-/* A solver is a method with its settings. It begins at x, which becomes the solution, or what was reached, and writes the number of
- * steps and the residual relative to b. Which method for which matrix:
+/* A solver is a method with its settings. It begins at x, which becomes the solution, or what was reached, and writes the
+ * number of steps and the residual relative to b. Which method for which matrix:
  *   PCG               symmetric positive definite, with such a preconditioner
  *   SQMR              symmetric, also complex; the preconditioner may be indefinite
  *   MINRES, SYMMLQ    symmetric, with a positive definite preconditioner
@@ -1232,9 +1232,9 @@ extern const precon schilders_class;
  *     0  H  C'
  *     B  C  0
  *
- * The first one wants C without gaps as well. In the second one the rows of H, one after the other, may stand anywhere between those
- * of D. Phases 12 and 22 prepare, 33 solves, 13 and 23 do both, -1 ends. 1: done, 0: refused, and the reason stands on standard
- * output. Each function keeps one matrix at a time. */
+ * The first one wants C without gaps as well. In the second one the rows of H, one after the other, may stand anywhere between
+ * those of D. Phases 12 and 22 prepare, 33 solves, 13 and 23 do both, -1 ends. 1: done, 0: refused, and the reason stands on
+ * standard output. Each function keeps one matrix at a time. */
 int xxrudoxxhypervorlin_(int *phase, int *n, int *k, int *ia, int *ja, double *a, double *b, double *x);
 int xxrudoxxhypervorlinbounds_(int *phase, int *n, int *k, int *ia, int *ja, double *a, double *b, double *x);
 
@@ -1400,9 +1400,9 @@ void smaggr_free(aml *obj);
 
 /* ---- Multilevel methods as preconditioners ------------------------------------------------------------------------------- */
 
-/* M->M is the aml or amg above, for the third class it points to a pointer to the aml; the settings there count at the next set-up.
- * With its defaults the first class is an exact factorization, as is the third one up to 10000 rows. With more levels the first one
- * needs params->smoothing_method 1 or 2: it does not smooth by itself. */
+/* M->M is the aml or amg above, for the third class it points to a pointer to the aml; the settings there count at the next
+ * set-up. With its defaults the first class is an exact factorization, as is the third one up to 10000 rows. With more levels
+ * the first one needs params->smoothing_method 1 or 2: it does not smooth by itself. */
 precon *precon_aml_create(void);
 precon *precon_aml_create_param(unsigned max_levels, unsigned min_coarse, unsigned pre_smooth, unsigned pst_smooth,
                                 double sparsify_fact);
@@ -1682,8 +1682,8 @@ extern const precon mfsai_class;
 
 /* ---- Rows of approximate inverses ---------------------------------------------------------------------------------------- */
 
-/* The columns left of i - s in row i of a pattern whose rows end with the diagonal, as patterns 1 and 2 of XFSAI use them. Returns
- * how many; 2147483647: a failure. *buffer comes from malloc(), or is NULL with *capacity = 0, and grows as needed. */
+/* The columns left of i - s in row i of a pattern whose rows end with the diagonal, as patterns 1 and 2 of XFSAI use them.
+ * Returns how many; 2147483647: a failure. *buffer comes from malloc(), or is NULL with *capacity = 0, and grows as needed. */
 unsigned get_row_pat(smat *S, unsigned i, unsigned s, unsigned **buffer, unsigned *capacity, unsigned method);
 
 #ifdef __cplusplus
