@@ -557,14 +557,14 @@ VEXTRAL_STEP(c_cgstep2_);
 
 /* x := b in the order of the factor */
 #define VEXTRAL_GATHER(name)                                                                                                    \
-    void name(const int *itrans, const int *threads, const int *n, const int *mtype, const int *nrhs, double *x,                  \
-              const double *b, const int *perm, const int *q, const double *s, const int *imatch, const int *islvmd, const int *m,               \
-              const int *npskip, const int *ipartl)
+    void name(const int *itrans, const int *threads, const int *n, const int *mtype, const int *nrhs, double *x,                \
+              const double *b, const int *perm, const int *q, const double *s, const int *imatch, const int *islvmd,            \
+              const int *m, const int *npskip, const int *ipartl)
 /* x back to the order of the caller: into b when iovwb is 1, in place when it is 0. work: room for a column. */
 #define VEXTRAL_SCATTER(name)                                                                                                   \
-    void name(const int *itrans, const int *iovwb, const int *threads, const int *n, const int *mtype, const int *nrhs,            \
-              double *x, double *b, double *work, const int *perm, const double *s, const int *q, const int *ncolw, const int *imatch,     \
-              const int *islvmd, const int *m, const int *npskip, const int *unused, const int *ipartl)
+    void name(const int *itrans, const int *iovwb, const int *threads, const int *n, const int *mtype, const int *nrhs,         \
+              double *x, double *b, double *work, const int *perm, const double *s, const int *q, const int *ncolw,             \
+              const int *imatch, const int *islvmd, const int *m, const int *npskip, const int *unused, const int *ipartl)
 VEXTRAL_GATHER(psol_fwgath_vextral_);
 VEXTRAL_GATHER(c_psol_fwgath_vextral_);
 VEXTRAL_SCATTER(psol_bwscat_vextral_);
