@@ -149,7 +149,7 @@ template <class T> void Multilevel<T>::apply(const T* x, T* y, std::size_t k)
     T* const u = level.work.data();
     const int n = level.size, done = n - level.late;
     const bool scaled = !level.scale.empty();
-    const int threads = level.entries > 100000 ? threads_ : 1;
+    const int threads = level.entries > 100000 ? team_size(threads_) : 1;
     for (int i = 0; i < n; ++i) u[i] = scaled ? x[level.row[i]] * level.scale[i] : x[level.row[i]];
     level.sweeps.forward(u, threads);
     if (level.late > 0) {

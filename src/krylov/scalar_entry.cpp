@@ -329,13 +329,14 @@ template <class T> void IterativeSolver::solve(const zema_pars& rules, const Ite
 {
     refuse_if(M_ && (n_ != call.n || is_complex_ != call.is_complex), "The preconditioner was made for another matrix.");
     refuse_if(!call.b || !call.x || call.columns < 1, "The iterative solver needs right-hand sides and room for solutions.");
-    Product plain(matrix_of(call), false, call.threads), transposed(matrix_of(call), true, call.threads);
-    const auto multiply = [](Product& product) {
-        return [&product](std::span<const T> x, std::span<T> y) {
-            product.multiply(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<double*>(y.data()));
-        };
+    const Matrix matrix = matrix_of(call);
+    Product together(matrix, false, call.threads), alone(matrix, false, 1), transposed(matrix, true, call.threads);
+    const auto multiply = [](Product& product, std::span<const T> x, std::span<T> y) {
+        product.multiply(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<double*>(y.data()));
     };
-    const Operator<T> A(multiply(plain), multiply(transposed));
+    const Operator<T> A(
+        [&](std::span<const T> x, std::span<T> y) { multiply(allowed_threads() == 1 ? alone : together, x, y); },
+        [&](std::span<const T> x, std::span<T> y) { multiply(transposed, x, y); });
     result.solved = true;
     result.kilobytes = memory_of(rules.solver_type, call.n, rules.restart);
     if (call.phase != 33 && M_) result.kilobytes += memory_of(code_, *M_);
@@ -405,8 +406,14 @@ IterativeSolver::Column IterativeSolver::solve_column(const zema_pars& rules, co
     log::status("Inf norm of right hand side %e", largest(b));
     log::status("MaxItersNoImprovement is %d", options.patience);
     Column column{0, solved, std::numeric_limits<double>::infinity()};
+    Pace pace(step_times_);
+    const auto begin_step = [&](std::span<const T> x, std::span<T> y) {
+        pace.next();
+        A.multiply(x, y);
+    };
+    const Operator<T> steps(begin_step, A.multiply_transposed);
     for (;;) {
-        const Outcome outcome = vx::solve(rules.solver_type, A, x, b, M_.get(), options);
+        const Outcome outcome = vx::solve(rules.solver_type, steps, x, b, M_.get(), options);
         std::copy(answer.begin(), answer.end(), x.begin());
         const double before = std::exchange(column.residual, relative_residual<T>(A, x, b));
         column.steps += outcome.iterations;

@@ -5,6 +5,7 @@
 
 #include "krylov/classes.h"
 #include "krylov/methods.h"
+#include "krylov/pace.h"
 
 namespace vx {
 
@@ -76,6 +77,7 @@ private:
     int code_ = 0;                      // which one it is
     int n_ = 0;                         // of the matrix that it was made for
     bool is_complex_ = false;
+    StepTimes step_times_;
 };
 
 /// The values that a record begins with.
