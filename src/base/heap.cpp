@@ -31,6 +31,19 @@ Owned<char> block_of_heap(std::size_t bytes)
     return Owned<char>(static_cast<char*>(std::malloc(bytes)));
 }
 
+/// The heap hands out its lowest addresses first. Those of the block before its first huge page stay taken as long as the thread lives, and
+/// nobody touches them: what comes next begins in that page, whose single fault takes less time than those of forty small ones.
+void begin_with_huge_page(Owned<char>& block)
+{
+    thread_local Owned<char> before;
+    if (before) return;
+    const std::size_t size = static_cast<char*>(next(block.get(), huge_page)) - block.get();
+    char* const rest = static_cast<char*>(std::realloc(block.get(), size + sizeof(std::size_t)));    // and what the C library writes behind it
+    if (!rest) return;
+    static_cast<void>(block.release());
+    before.reset(rest);
+}
+
 } // namespace
 
 void prepare_heap(int equations, int entries)
@@ -41,12 +54,16 @@ void prepare_heap(int equations, int entries)
     if (bytes < few || bytes <= ready) return;
     ready = bytes;
     const std::size_t size = bytes < small ? bytes : bytes + 2 * huge_page;     // so that a whole huge page lies in it
-    const Owned<char> block = block_of_heap(size);
+    Owned<char> block = block_of_heap(size);
     if (!block) return;
-    if (bytes >= small) prefer_huge_pages(block.get(), size);
     // The heap keeps twice the size of that block when it is released, but no more.
     const Owned<char> another(bytes == most ? static_cast<char*>(std::malloc(size - huge_page)) : nullptr);
     if (another) prefer_huge_pages(another.get(), size - huge_page);
+    if (bytes >= small) {
+        prefer_huge_pages(block.get(), size);
+        begin_with_huge_page(block);
+        if (!block) return;
+    }
     // Small pages, before the first huge one, come much faster together than one by one.
     char* const begin = static_cast<char*>(next(block.get(), page));
     char* const end = std::min(static_cast<char*>(next(block.get(), huge_page)), block.get() + bytes);
