@@ -36,21 +36,44 @@ TEST(Engine, GivesTheSameBitsForEveryTeam)
     }
 }
 
+namespace {
+
+/// Factorizes p anew and after other matrices with the same pattern; returns the perturbed pivots.
+int expect_same_bits(const test::Problem& p, const test::Problem& older, bool single)
+{
+    const auto analysis = analyse(test::view(older), {.type = MatrixType(p.type), .matching = Plan::Matching::pairs, .scaling = true}, nullptr);
+    const auto run = [&](const test::Problem& problem, Factor& factor) {
+        factorize({.analysis = *analysis, .matrix = test::view(problem), .options = {.single_precision = single}, .scaling = analysis->scaling}, factor);
+    };
+    Factor anew, again;
+    run(p, anew);
+    for (const test::Problem* problem : {&older, &older, &p}) run(*problem, again);
+    EXPECT_TRUE(same_bits(anew.lower, again.lower));
+    EXPECT_TRUE(same_bits(anew.upper, again.upper));
+    EXPECT_EQ(anew.row_pivot, again.row_pivot);
+    EXPECT_EQ(anew.column_pivot, again.column_pivot);
+    EXPECT_EQ(anew.perturbed, again.perturbed);
+    return again.summary.perturbed;
+}
+
+} // namespace
+
 TEST(Engine, GivesTheSameBitsWhenItIsPreparedForTheMatrix)
 {
     for (const int type : {2, -2, 1, 11, 4, -4, 6, 3, 13})
         for (const bool single : {false, has_single_precision(MatrixType(type))}) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", single precision " << single);
-            const test::Problem p = test::random_grid(type, 25, 12, 2, 5), older = test::random_grid(type, 25, 12, 2, 6);
-            const Matrix matrix = test::view(p);
-            const auto analysis = analyse(matrix, {.type = matrix.type, .matching = Plan::Matching::pairs, .scaling = true}, nullptr);
-            const auto run = [&](const test::Problem& problem, Factor& factor) {
-                factorize({.analysis = *analysis, .matrix = test::view(problem), .options = {.single_precision = single}, .scaling = analysis->scaling}, factor);
-            };
-            Factor anew, again;
-            run(p, anew);
-            for (const test::Problem* problem : {&older, &older, &p}) run(*problem, again);
-            EXPECT_TRUE(same_bits(anew.lower, again.lower));
-            EXPECT_TRUE(same_bits(anew.upper, again.upper));
+            expect_same_bits(test::random_grid(type, 25, 12, 2, 5), test::random_grid(type, 25, 12, 2, 6), single);
         }
+    for (const int type : {11, 13}) {                       // blocks, many of them single equations
+        SCOPED_TRACE(testing::Message() << "blocks, type " << type);
+        const test::Problem p = test::chain_of_grids(type, 5, 4);
+        EXPECT_EQ(expect_same_bits(p, p, false), 0);
+        test::Problem tiny = p;
+        int alone = 0;
+        while (p.ia[alone + 1] - p.ia[alone] > 1) ++alone;
+        tiny.a[std::size_t(p.ia[alone] - 1) * p.parts()] = 1e-30;
+        if (p.is_complex()) tiny.a[std::size_t(p.ia[alone] - 1) * p.parts() + 1] = 0;
+        EXPECT_EQ(expect_same_bits(tiny, p, false), 1);
+    }
 }

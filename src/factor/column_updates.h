@@ -46,7 +46,8 @@ struct ColumnUpdates {
         std::vector<int> place(a.n);
         updates.reserve(a.sources.size());
         for (int s = 0; s < a.supernodes(); ++s) {
-            const bool narrow = a.width(s) == 1 && a.height(s) <= most_rows && !a.is_schur(s) && (is_column_by_column(type) || has_narrow_sources(a, s));
+            const bool narrow = a.width(s) == 1 && a.height(s) <= most_rows && !a.is_schur(s) &&
+                                (is_column_by_column(type) || has_narrow_sources(a, s));
             columns[s] = {int(a.lower_start[s]), int(a.upper_start[s]) - 1, int(updates.size()), narrow ? a.lower_height(s) : 0, 0};
             if (a.sources_of(s).empty() || !has_updates(a, s)) continue;
             const auto rows = a.rows(s);

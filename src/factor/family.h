@@ -186,10 +186,10 @@ template <class F, bool Complete> struct Lu {
         if (replaced) pivot = tiny.replacement(pivot);
         return pivot == T(0) || pivot != pivot ? unfit : replaced;
     }
-    /// Whether finish_pivot() leaves it as it is; quick, and no for a few pivots that it would leave too.
+    /// Whether finish_pivot() leaves it as it is. Quick, and no for a few pivots that it would leave too.
     INLINE bool surely_keeps(T pivot) const
     {
-        // The modulus of complex numbers is less than this sum.
+        // This sum is up to √2 times the modulus of a complex number.
         return std::abs(std::real(pivot)) + std::abs(std::imag(pivot)) > typename F::Real(1.5) * tiny.threshold;
     }
     [[noreturn]] static void refuse(T pivot) { throw pivot == T(0) ? unfit_pivot("a pivot is zero") : not_a_number(); }
