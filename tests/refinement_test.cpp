@@ -207,11 +207,10 @@ TEST(Refinement, DoesNotDependOnUnits)
         {"zeros", 11, {1e-15, 1e-15, 1, 1e5}, {1e-10, 1e5, 1e5, 1e-10}, {1 / 13., 1 / 13., 0, 2 / 13.},
          {0, 0, 8, 1e-60, 6, 7, 0, 0, 8, -8, 3, 0, 0, 2, 7, -1}},
         {"tiny", 11, {1e-180, 1e-180}, {1, 1}, {1, 2}, {1, 2, 3, 4}},
-        {"zero in large units", -2, {1e-12, 1e4}, {1e-12, 1e4}, {1, -7 / 3.}, {0.1, 0.7, 0.7, 0.3}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        const int n = int(c.x.size()), parts = dense(c.type, 0, {}).parts();
+        const int n = int(c.x.size()), parts = 1 + (c.type != 11);
         std::vector<Entry> entries;
         Vector b(n * parts), x;
         for (int i = 0; i < n; ++i)

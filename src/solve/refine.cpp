@@ -36,14 +36,12 @@ public:
     /// Each equation is right to ten digits, and what is left is small beside b.
     bool holds(const Fit& fit) const
     {
-        return (is_exact(fit) && left(fit) <= little_) || (fit.backward <= 8 * noise_ && !replaced_);
+        return (fit.backward <= exact_ && left(fit) <= little_) || (fit.backward <= 8 * noise_ && !replaced_);
     }
     bool holds(const std::vector<Fit>& fits) const
     {
         return std::ranges::all_of(fits, [this](const Fit& fit) { return holds(fit); });
     }
-    bool is_exact(const Fit& fit) const { return fit.backward <= exact_; }
-
     /// Nothing can be won any more.
     bool is_final(const Fit& fit) const { return holds(fit) || fit.backward <= 8 * noise_; }
 
@@ -250,18 +248,12 @@ private:
         product_.residual(1, x, b, r_.data(), &fit, sizes_.data());
         if (little == 0 || !std::isfinite(fit.backward)) return;
         if (units_.empty()) find_units();
-        double residual = 0, right_side = 0, size = 0;
+        double residual = 0, size = 0;
         for (std::int64_t i = 0; i < n_; ++i) {
-            const double r = modulus(r_.data(), i), own = modulus(b, i);
-            if (!standard_.may_be_noise(r, sizes_[i], own)) return;
+            const double r = modulus(r_.data(), i);
+            if (!standard_.may_be_noise(r, sizes_[i], modulus(b, i))) return;
             residual = std::max(residual, r * units_[i]);
-            right_side = std::max(right_side, own * units_[i]);
             size = std::max(size, sizes_[i] * units_[i]);
-        }
-        // All equations may be right, but rounding errors of one in large units exceed what others have in b.
-        if (standard_.is_exact(fit) && ratio(residual, right_side) < ratio(fit.residual, fit.right_side)) {
-            fit.residual = residual;
-            fit.right_side = right_side;
         }
         constexpr double surely = 1e-14;        // where units differ by few orders; the test takes two solves
         if (residual <= little * size && ((moderate_ && residual <= surely * size) || is_noise()))
