@@ -1,7 +1,7 @@
 #pragma once
 
 #include <algorithm>
-#include <optional>
+#include <memory>
 
 #include "base/threads.h"
 #include "base/timer.h"
@@ -20,7 +20,7 @@ class Pace {
 public:
     explicit Pace(StepTimes& times) : times_(times), has_choice_(allowed_threads() > 1) {}
 
-    bool alone() const { return limit_.has_value(); }
+    bool alone() const { return limit_ != nullptr; }
 
     /// To be called where each step begins.
     void next(double now = wall_seconds())
@@ -29,7 +29,7 @@ public:
         if (steps_++ > 0) add(now - start_);
         start_ = now;
         const bool next_alone = chooses_alone();
-        if (next_alone && !alone()) limit_.emplace(1);
+        if (next_alone && !alone()) limit_ = std::make_unique<ThreadLimit>(1);
         if (!next_alone) limit_.reset();
     }
 
@@ -56,7 +56,7 @@ private:
     const bool has_choice_;
     int steps_ = 0;
     double start_ = 0;
-    std::optional<ThreadLimit> limit_;
+    std::unique_ptr<ThreadLimit> limit_;
 };
 
 } // namespace vx
