@@ -366,6 +366,28 @@ TEST(IterativeMode, MethodsGoOnUntilTheResidualItselfIsSmall)
     }
 }
 
+/// Also where a method gets there with its last step.
+TEST(IterativeMode, ErrorsMeanThatTheResidualIsLarge)
+{
+    Problem p = grid(-2, 14, 14, 14, 6);
+    std::vector<double> b = random_vector(p.n);
+    for (const int method : {0, 1, 2}) {
+        int errors = 0;
+        for (int most = 1; most < 20; ++most) {
+            Solver s(-2, 1, true);
+            s.iparm(42) = method;
+            s.dparm(1) = most;
+            s.dparm(3) = 50;
+            s.dparm(7) = 5;
+            std::vector<double> x;                      // where iterations begin
+            const int error = s.call(13, p, b, x);
+            EXPECT_EQ(error != 0, s.dparm(34) > 1e-6) << "method " << method << ", steps " << most << ", residual " << s.dparm(34);
+            errors += error != 0;
+        }
+        EXPECT_GT(errors, 0);
+    }
+}
+
 TEST(IterativeMode, UnsymmetricSystemsWithTheDefaults)
 {
     constexpr int side = 60;

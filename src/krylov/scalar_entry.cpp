@@ -201,6 +201,9 @@ double unit_of(std::int64_t count, const double* a)
 /// Methods see residuals of their own. An outside optimiser knows better what he needs.
 bool is_accurate(const zema_pars& rules, double residual) { return optimiser() || residual <= std::max(1e-5, 10 * rules.tol); }
 
+/// Nobody needs to hear then that a method wanted more steps.
+bool is_reached(const zema_pars& rules, double residual) { return !optimiser() && rules.stop_criterion == 0 && residual <= rules.tol; }
+
 } // namespace
 
 IterativeResult IterativeSolver::run(const zema_pars& rules, const IterativeCall& call)
@@ -417,7 +420,7 @@ IterativeSolver::Column IterativeSolver::solve_column(const zema_pars& rules, co
         std::copy(answer.begin(), answer.end(), x.begin());
         const double before = std::exchange(column.residual, relative_residual<T>(A, x, b));
         column.steps += outcome.iterations;
-        column.status = outcome.status;
+        column.status = is_reached(rules, column.residual) ? int(solved) : outcome.status;
         if (column.status != solved || is_accurate(rules, column.residual)) break;
         column.status = stagnated;                  // the method was content with an estimate: it may go on from here
         options.steps -= outcome.iterations;
