@@ -280,20 +280,25 @@ TEST(IterativeMode, GridsInSpaceWithLittleRoomKeepNeighboursTogether)
 
 TEST(IterativeMode, DiffusionKeepsItsSums)
 {
-    Problem p = grid(11, 26, 26, 26, 6);
-    for (int i = 0; i < p.n; i += 3)
-        for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) p.a[k] *= -1;
-    double steps[2];
-    for (const bool spoilt : {false, true}) {
-        if (spoilt) p.a[1] = -1e-3;                     // of the same sign as its diagonal
-        Solver s(11, 1, true);
-        s.dparm(2) = 1e-8;
-        std::vector<double> b = p.times(some_solution(p)), x;
-        ASSERT_EQ(s.call(13, p, b, x), 0);
-        EXPECT_LE(s.dparm(34), 1e-8);
-        steps[spoilt] = s.dparm(35);
+    for (const int type : {-2, 11}) {
+        Problem p = grid(type, 38, 38, 38, 6);
+        for (int i = 0; i < p.n; i += type == 11 ? 3 : 1)
+            for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) p.a[k] *= -1;
+        double steps[2];
+        for (const bool spoilt : {false, true}) {
+            if (spoilt) p.a[1] = -1e-3;                 // of the same sign as its diagonal
+            Solver s(type, 1, true);
+            s.dparm(2) = 1e-8;
+            std::vector<double> b = p.times(some_solution(p)), x;
+            ASSERT_EQ(s.call(13, p, b, x), 0);
+            EXPECT_LE(s.dparm(34), 1e-8);
+            steps[spoilt] = s.dparm(35);
+            if (type == -2) {
+                EXPECT_EQ(s.iparm(23), p.n);
+            }
+        }
+        EXPECT_LT(steps[0], 0.8 * steps[1]) << type;
     }
-    EXPECT_LT(steps[0], 0.8 * steps[1]);
 }
 
 TEST(IterativeMode, SparseFactorsAreExactWhateverTheirPivots)

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "base/timer.h"
+#include "krylov/diffusion.h"
 #include "krylov/ldl_report.h"
 #include "krylov/sparse_dot.h"
 #include "sparse/adjacency.h"
@@ -263,25 +264,6 @@ void report(const CroutFactor& f, std::size_t entries, double seconds)
     log::status("Number of clipped rows:      %8d", f.clipped_rows);
 }
 
-/// Whether each diagonal entry outweighs the rest of its row, all of which has the other sign: diffusion, flow, resistors. There, pivots keep
-/// their sign when rows keep their sums, and that saves up to half of the steps.
-bool keeps_sums(const Sparse<double>& A)
-{
-    constexpr double rounding = 1e-8;
-    for (int i = 0; i < A.rows(); ++i) {
-        double diagonal = 0, sum = 0, least = 0, most = 0;
-        for (int e = A.start[i]; e < A.start[i + 1]; ++e) {
-            const double value = A.value[e];
-            sum += value;
-            if (A.column[e] == i) diagonal += value;
-            else least = std::min(least, value), most = std::max(most, value);
-        }
-        if (diagonal == 0 || (diagonal < 0 ? least < 0 : most > 0)) return false;
-        if (!(diagonal * sum >= -rounding * diagonal * diagonal)) return false;
-    }
-    return true;
-}
-
 /// Few neighbours each: circuits and the like, whose factors are mostly small. The direct solver's analysis finds out in any case then.
 bool is_network(const Pattern& graph) { return graph.entries() <= 10 * std::int64_t(graph.n); }
 
@@ -320,13 +302,13 @@ BalancedCrout::BalancedCrout(precon& M, const smat& A) : work_(A.n)
     if (completes && is_small_factor(balance_.growth(), M.rparam[1]) && use(std::make_unique<ExactFactor<double>>(entries, threads))) return;
     const double room = M.rparam[1] > 0 ? M.rparam[1] * A.nnz / std::max(A.n, 1u) : A.n;
     const Sparse<double> matrix = balance_.matrix(entries);
-    const bool makes_up = M.iparam[mode_makes_up] != 0 && keeps_sums(matrix);
+    const bool makes_up = M.iparam[mode_makes_up] != 0 && is_diffusion(matrix);
     factor_ = CroutFactor(matrix, {
         .drop = M.rparam[0] * (makes_up ? 2 : 1),       // half of the steps leaves less to be gained by a dense factor
         .base = style == 2 ? CroutRules::Base::largest : CroutRules::Base::pivot,
         .most = int(std::min<double>(room, A.n)),
         .least_pivot = M.rparam[2],
-        .made_up = makes_up ? 0.9 : 0,
+        .made_up = makes_up ? made_up_in_diffusion : 0,
         .single = M.rparam[0] > std::numeric_limits<float>::epsilon(),
     });
     M.iparam[7] = clamped(std::int64_t(factor_.entries()));

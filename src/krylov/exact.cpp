@@ -112,7 +112,7 @@ template <class T>
 std::unique_ptr<ExactFactor<T>> analyse_small_factor(const Entries<T>& A, const Pattern& graph, double fill, int threads,
                                                      typename ExactFactor<T>::Diagonal diagonal)
 {
-    if (is_spatial(graph, true)) return nullptr;
+    if (is_spatial(graph)) return nullptr;
     auto exact = std::make_unique<ExactFactor<T>>(A, threads, true, diagonal);
     const double growth = double(exact->entries()) / (double(graph.entries()) + graph.n);
     return exact->error() == 0 && is_small_factor(growth, fill) ? std::move(exact) : nullptr;

@@ -449,6 +449,7 @@ template <class T, class V> template <class Lost> int Elimination<T, V>::choose(
 template <class T, class V> void Elimination<T, V>::lose(int r, int j, T value)
 {
     const T* target = reinterpret_cast<const T*>(rules_.target);
+    value *= rules_.made_up;
     if (target[r] != T()) correction_[r] += value * target[j] / target[r];
     if (target[j] != T()) correction_[j] += value * target[r] / target[j];
 }

@@ -41,7 +41,8 @@ struct LdlRules {
     double thin = 0;                    // where entries up to this are dropped in any case
     double fill = 10;                   // at most so many times the average row of A for each column; 0: any number
     std::vector<int> most;              // not empty: at most so many, by row
-    const double* target = nullptr;     // the product with this vector is kept: what is dropped goes to the diagonal
+    const double* target = nullptr;     // the product with this vector is kept: what is dropped goes to the diagonal,
+    double made_up = 1;                 // or this part of it
 };
 
 /// How many entries a column of L may have when the average row of A, of which both triangles are there, counts `fill` times.

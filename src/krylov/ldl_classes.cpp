@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "base/timer.h"
+#include "krylov/diffusion.h"
 #include "krylov/ldl_report.h"
 #include "sparse/adjacency.h"
 #include "sparse/permutation.h"
@@ -12,6 +13,9 @@
 namespace vx {
 
 namespace {
+
+/// With less room for fill, it matters more that neighbours stay together than how much there would be.
+constexpr double little_fill = 3;
 
 MultilevelRules multilevel_rules(const precon& M, int n)
 {
@@ -30,6 +34,7 @@ MultilevelRules multilevel_rules(const precon& M, int n)
                   "Compensation needs a target vector of the matrix's length.");
     MultilevelRules rules;
     rules.order = LevelOrder(order);
+    rules.near = number[Level::fill] > 0 && number[Level::fill] <= little_fill;
     rules.levels = integer[Level::levels] > 1 ? integer[Level::levels] : 0;
     rules.smallest = integer[Level::smallest];
     rules.threads = std::max(integer[mode_threads], 1);
@@ -52,6 +57,17 @@ MultilevelRules multilevel_rules(const precon& M, int n)
     rules.pivots.weak = 0.01;
     if (number[Level::growth] > 0) rules.pivots.growth = number[Level::growth];
     return rules;
+}
+
+/// For diffusion, whose pivots are never weak.
+void keep_sums(MultilevelRules& rules, const std::vector<double>& ones)
+{
+    rules.near = true;
+    rules.pivots.target = ones.data();
+    rules.pivots.made_up = made_up_in_diffusion;
+    rules.pivots.threshold = LdlRules::Threshold::pivot;
+    rules.pivots.growth = LdlRules::unbounded;
+    rules.pivots.weak = 0;
 }
 
 void log_rules(const precon& M, const MultilevelRules& rules)
@@ -104,9 +120,15 @@ template <class T> int rows_from(const Multilevel<T>& factor, int k)
 template <class T> void MultilevelLdl::build(precon& M, const Entries<T>& A)
 {
     Stopwatch clock;
-    const MultilevelRules rules = multilevel_rules(M, A.rows.n);
-    log_rules(M, rules);
     const int n = A.rows.n;
+    MultilevelRules rules = multilevel_rules(M, n);
+    std::vector<T> ones;
+    if constexpr (!is_complex_value<T>)
+        if (M.iparam[mode_makes_up] != 0 && is_diffusion(A)) {
+            ones.assign(n, 1);
+            keep_sums(rules, ones);
+        }
+    log_rules(M, rules);
     auto& [first, analysed, factor] = part<T>();
     const bool renews = M.phase == 22 || M.phase == 23, patient = M.iparam[mode_patient] != 0;
     std::unique_ptr<ExactFactor<T>> exact;
@@ -119,13 +141,15 @@ template <class T> void MultilevelLdl::build(precon& M, const Entries<T>& A)
     if (levels && !known && !exact && rules.completes && fills_diagonal(A))
         exact = analyse_small_factor(A, adjacency_of_triangle(A.rows), rules.pivots.fill, rules.threads, ExactFactor<T>::Diagonal::strong);
     if (exact && M.phase != 11 && !exact->renew(A)) exact.reset();
-    if (levels && !known && !exact) first = find_order(A, rules.order, rules.pivots.fill, rules.threads);
+    if (levels && !known && !exact) first = find_order(A, rules.order, rules.near, rules.threads);
 
     if (M.phase == 11) {
         log::status(" Level Summary (without incomplete factorization):");
         log::status(" =================================================");
         if (!levels) exact = std::make_unique<ExactFactor<T>>(A, rules.threads, true);
-        const std::int64_t count = exact ? exact->entries() : first.filled > 0 ? first.filled : ExactFactor<T>(A, rules.threads, true).entries();
+        std::int64_t count = exact ? exact->entries() : first.filled;
+        if (count == 0 && rules.near) count = find_order(A, rules.order, false, rules.threads).filled;
+        if (count == 0) count = ExactFactor<T>(A, rules.threads, true).entries();
         M.iparam[entries] = clamped(count);
         log_level(0, n, count, n, A.rows.entries());
         analysed = std::move(exact);

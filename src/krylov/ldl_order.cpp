@@ -92,9 +92,8 @@ template <class T> bool has_weak_diagonal(const Entries<T>& A, const std::vector
 
 } // namespace
 
-template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, double fill, int threads)
+template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, bool near, int threads)
 {
-    constexpr double little = 3;
     LevelRows result;
     std::vector<int> partner(A.rows.n);
     std::iota(partner.begin(), partner.end(), 0);
@@ -112,8 +111,7 @@ template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, do
         result.scale = found.scaling ? found.scaling->row : equilibrate(A);
     }
     const bool dissects = kind == LevelOrder::dissection || kind == LevelOrder::matched_dissection;
-    const bool has_little_room = fill > 0 && fill <= little;
-    find_order(A.rows, partner, dissects, dissects && has_little_room && !is_complex_value<T>, threads, result);    // waves need more steps so
+    find_order(A.rows, partner, dissects, dissects && near && !is_complex_value<T>, threads, result);    // waves need more steps so
     return result;
 }
 
@@ -162,8 +160,8 @@ template <class T> Sparse<T> arranged(const Entries<T>& A, const LevelRows& leve
     return result;
 }
 
-template LevelRows find_order(const Entries<double>&, LevelOrder, double, int);
-template LevelRows find_order(const Entries<Complex>&, LevelOrder, double, int);
+template LevelRows find_order(const Entries<double>&, LevelOrder, bool, int);
+template LevelRows find_order(const Entries<Complex>&, LevelOrder, bool, int);
 template bool fills_diagonal(const Entries<double>&);
 template bool fills_diagonal(const Entries<Complex>&);
 template Sparse<double> arranged(const Entries<double>&, const LevelRows&);

@@ -9,8 +9,7 @@ namespace vx {
 
 /// How the rows of a level are ordered and scaled. Matched rows stand side by side, so that they can form a pivot together. The others
 /// are matched, too, where the diagonal is too weak to do without. Dissections are left to graphs on which minimum degree takes long:
-/// incomplete factors are hardly ever better for them, and it takes a fraction of their time. On grids in space neighbours stay together
-/// instead, when there is little room for fill.
+/// incomplete factors are hardly ever better for them, and it takes a fraction of their time.
 enum class LevelOrder { identity, dissection, minimum_degree, matched_dissection, matched_minimum_degree };
 
 struct LevelRows {
@@ -19,8 +18,8 @@ struct LevelRows {
     std::int64_t filled = 0;            // entries of an exact factor in this order; 0: not known
 };
 
-/// In which order a level eliminates the rows of A, which is an upper triangle. fill: as for LdlRules.
-template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, double fill, int threads);
+/// In which order a level eliminates the rows of A, which is an upper triangle. near: on grids in space neighbours stay together.
+template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, bool near, int threads);
 
 /// Whether no row of A, an upper triangle, needs a partner: one without a diagonal entry has a neighbour that makes up for it. That has an
 /// entry of its own and a lower degree, so that it is eliminated before.

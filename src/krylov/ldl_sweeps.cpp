@@ -60,6 +60,7 @@ std::vector<int> share(const LdlFactor<T, V>& factor, const std::vector<int>& co
             given += work[k];
         }
     }
+    if (given < all / 4) std::ranges::fill(task, tasks);            // a chain, in which each row waits for the one before
     return task;
 }
 
@@ -79,7 +80,7 @@ LdlSweeps<T>::LdlSweeps(Sparse<T> A, const LdlFactor<T, V>& factor) : single_(!s
     for (const int k : sorted) rows_.push_back(factor.order[k]);
     rows_.insert(rows_.end(), factor.late.begin(), factor.late.end());
     for (std::size_t k = 0; k < rows_.size(); ++k) position[rows_[k]] = int(k);
-    apart_.resize(std::size_t(tasks) * (n - split_));
+    if (split_ > 0) apart_.resize(std::size_t(tasks) * (n - split_));
 
     std::size_t places = 0;
     for (const auto& c : factor.columns) places += c.size;
@@ -160,6 +161,7 @@ template <class T> template <class V> void LdlSweeps<T>::forward(const V* values
     const auto down = [&](int task, T* outside) {
         push_all(pivots_.data() + first_[task], pivots_.data() + first_[task + 1], values, place_.data(), x, outside);
     };
+    if (split_ == 0) return down(tasks, x);
     for_each_in_turn(threads, tasks, [&](int t) {
         T* const apart = apart_.data() + std::size_t(t) * behind;
         std::fill_n(apart, behind, T());
@@ -176,7 +178,7 @@ template <class T> template <class V> void LdlSweeps<T>::backward(const V* value
         pull_all(pivots_.data() + first_[task], pivots_.data() + first_[task + 1], values, place_.data(), x);
     };
     up(tasks);
-    for_each_in_turn(threads, tasks, up);
+    if (split_ > 0) for_each_in_turn(threads, tasks, up);
 }
 
 template <class T> void LdlSweeps<T>::forward(T* x, int threads) const

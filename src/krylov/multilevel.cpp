@@ -53,7 +53,7 @@ Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, con
     Entries<T> left = A;
     while (left.rows.n > rules.smallest && int(levels_.size()) < rules.levels) {
         const bool known = levels_.empty() && !first.order.empty();
-        const LevelRows rows = known ? first : find_order(left, rules.order, rules.pivots.fill, rules.threads);
+        const LevelRows rows = known ? first : find_order(left, rules.order, rules.near, rules.threads);
         const double growth = growth_of(left, rows);
         const bool sparse = rules.completes && growth <= 2;
         if (rules.completes && !sparse && is_small_factor(growth, rules.pivots.fill) && finish(left, false)) {
@@ -70,7 +70,7 @@ Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, con
     }
     if (levels_.empty() && left.rows.n > 0) {
         if (finish(left, false)) return;
-        rest = add_level(left, find_order(left, rules.order, rules.pivots.fill, rules.threads), rules.pivots, target);
+        rest = add_level(left, find_order(left, rules.order, rules.near, rules.threads), rules.pivots, target);
         left = rest;                    // A is singular, but an incomplete factor may still serve
     }
     if (left.rows.n > 0) finish(left, true);
@@ -80,7 +80,7 @@ Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, con
 template <class T>
 Sparse<T> Multilevel<T>::add_level(const Entries<T>& A, const LevelRows& rows, const LdlRules& pivots, std::vector<T>& target)
 {
-    const bool rounds = pivots.drop > std::numeric_limits<float>::epsilon() && target.empty();
+    const bool rounds = pivots.drop > std::numeric_limits<float>::epsilon() && (target.empty() || pivots.made_up < 1);
     return rounds ? add_level_in<Single<T>>(A, rows, pivots, target) : add_level_in<T>(A, rows, pivots, target);
 }
 

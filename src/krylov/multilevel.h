@@ -13,6 +13,7 @@ namespace vx {
 struct MultilevelRules {
     LdlRules pivots;                    // rows that wait make the next level; a target is by rows of the matrix
     LevelOrder order = LevelOrder::matched_dissection;
+    bool near = false;                  // on grids in space neighbours stay together
     int levels = 10;                    // at most
     int smallest = 5000;                // matrices up to this size get an exact factor
     bool completes = false;             // larger ones, too, whose exact factor needs no more memory than an incomplete one may need

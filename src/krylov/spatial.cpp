@@ -7,13 +7,13 @@
 
 namespace vx {
 
-bool is_spatial(const Pattern& graph, bool may_have_ends)
+bool is_spatial(const Pattern& graph)
 {
     if (graph.n == 0) return false;
     const double average = double(graph.entries()) / graph.n;
     for (int v = 0; v < graph.n; ++v) {
         const int neighbours = graph.start[v + 1] - graph.start[v];
-        if ((neighbours <= average / 3 && !may_have_ends) || neighbours >= 3 * average) return false;
+        if (neighbours >= 3 * average) return false;
     }
     std::vector<int> near(graph.n), open(graph.n, 1), level_start(graph.n + 1);
     int root = 0;

@@ -9,9 +9,8 @@ namespace vx {
 // Exact factors of large grids in space are huge. Incomplete ones are better in an order that keeps neighbours together than in one
 // that avoids fill.
 
-/// Whether the graph looks like such a grid: no vertex stands out, and the levels by distance are wide. may_have_ends: some vertices may have
-/// few neighbours.
-bool is_spatial(const Pattern& graph, bool may_have_ends = false);
+/// Whether the graph looks like such a grid: no vertex stands out, and the levels by distance are wide.
+bool is_spatial(const Pattern& graph);
 
 /// Neighbours together: a reverse Cuthill–McKee order.
 std::vector<int> order_by_levels(const Pattern& graph);
