@@ -36,6 +36,22 @@ Pattern transposed(const Rows& rows, std::span<const int> row_of)
     return result;
 }
 
+/// Whether the columns of every row ascend and lie where they may. Then none is repeated.
+bool is_sorted(const Rows& rows, bool triangle)
+{
+    bool sorted = true;
+    for (int i = 0; i < rows.n; ++i) {
+        int before = triangle ? i - 1 : -1;
+        for (int p = rows.first(i); p < rows.end(i); ++p) {
+            const int j = rows.column(p);
+            sorted &= j > before;
+            before = j;
+        }
+        sorted &= before < rows.n;
+    }
+    return sorted;
+}
+
 } // namespace
 
 void check_pattern(const Rows& rows, bool triangle)
@@ -46,6 +62,7 @@ void check_pattern(const Rows& rows, bool triangle)
     if (rows.first(0) != 0) refuse(0, "does not start at the first entry");
     for (int i = 0; i < rows.n; ++i)
         if (rows.end(i) < rows.first(i)) refuse(i, "ends before it starts");
+    if (is_sorted(rows, triangle)) return;              // as nearly always, which takes less time than the search for faults
 
     std::vector<int> seen(rows.n, -1);
     for (int i = 0; i < rows.n; ++i) {
