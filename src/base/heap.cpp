@@ -27,7 +27,11 @@ Owned<char> block_of_heap(std::size_t bytes)
 {
     Owned<char> block(static_cast<char*>(std::malloc(bytes)));
     asm volatile("" : : "r"(block.get()) : "memory");       // or the compiler leaves it out
+    // With a neighbour it goes without a whole table of pages. Dropping that takes virtual machines 0.2 ms or more.
+    char* const before = static_cast<char*>(next(block.get(), page)) - 2 * page;
+    void* const neighbour = mmap(before, page, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     block.reset();
+    if (neighbour != MAP_FAILED) munmap(neighbour, page);
     return Owned<char>(static_cast<char*>(std::malloc(bytes)));
 }
 
