@@ -155,7 +155,7 @@ void add_foreign_rows(Analysis& a, const Rows& rows, const std::vector<int>& blo
     row_start.reserve(a.supernodes() + 1);
     a.foreign.resize(a.supernodes());
     for (int s = 0; s < a.supernodes(); ++s) {
-        index.insert(index.end(), a.rows(s).begin(), a.rows(s).end());
+        for (const int row : a.rows(s)) index.push_back(row);
         const std::size_t own = index.size();
         const auto add = [&](int k) {
             if (seen[k] == s) return;
@@ -170,7 +170,7 @@ void add_foreign_rows(Analysis& a, const Rows& rows, const std::vector<int>& blo
         }
         for (int c = children.first[s]; c != -1; c = children.next[c])
             for (std::int64_t k = row_start[c + 1] - a.foreign[c]; k < row_start[c + 1]; ++k) add(index[k]);
-        std::sort(index.begin() + own, index.end());
+        if (index.size() > own + 1) std::sort(index.begin() + own, index.end());
         a.foreign[s] = int(index.size() - own);
         row_start.push_back(std::int64_t(index.size()));
     }
