@@ -134,7 +134,7 @@ private:
     std::size_t at_ = 0;
     std::vector<int> queue_, place_;            // rows in the order of their turns, and where each stands; late ones come again
     std::vector<State> state_;
-    std::vector<std::vector<int>> touching_;    // by row: the columns with an entry in it
+    LargeVector<std::vector<int>> touching_;    // by row: the columns with an entry in it
     std::vector<T> z_;                          // the solution of L z = ±1, with signs that make it large
     std::vector<T> correction_;                 // of the diagonal, when there is a target
     Accumulator<T> u_, v_;

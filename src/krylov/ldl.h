@@ -105,7 +105,7 @@ template <class T, class V = T> struct LdlFactor {
         T d, e, f;                      // the pivot d or [d e; e f]
     };
 
-    std::vector<Column> columns;
+    LargeVector<Column> columns;
     std::vector<int> order;             // the rows of the pivots
     std::vector<int> late;              // rows that are left over
     Sparse<T> rest;                     // what the elimination made of them: an upper triangle

@@ -43,7 +43,7 @@ private:
     int split_ = 0;                     // the first row that several branches wait for
     std::vector<int> rows_;
     std::size_t first_[tasks + 2];      // pivots of each branch, and of what follows
-    std::vector<Pivot> pivots_;
+    LargeVector<Pivot> pivots_;
     Buffer<int> place_;
     Buffer<T> value_;
     Buffer<Single<T>> single_value_;

@@ -99,7 +99,9 @@ Sparse<T> Multilevel<T>::add_level_in(const Entries<T>& A, const LevelRows& rows
     log_counts(Pivoting::standard, factor.counts, A.rows.n, A.rows.entries(), int(factor.late.size()), clock.lap());
     Level level{A.rows.n, int(factor.late.size()), factor.counts.entries, factor.counts, {}, {},
                 LdlSweeps<T>(std::move(sorted), factor), {}, {}};
+    level.row.reserve(level.size);
     for (const int k : level.sweeps.rows()) level.row.push_back(rows.order[k]);
+    level.scale.reserve(rows.scale.size());
     if (!rows.scale.empty())
         for (const int i : level.row) level.scale.push_back(rows.scale[i]);
     level.work.resize(level.size);

@@ -27,8 +27,8 @@ public:
         int size, late;                 // rows, and how many of them are left to the next level
         std::int64_t entries;
         LdlCounts counts;
-        std::vector<int> row;           // by position
-        std::vector<double> scale;      // by position; empty: none
+        LargeVector<int> row;           // by position
+        LargeVector<double> scale;      // by position; empty: none
         LdlSweeps<T> sweeps;
         LargeVector<T> work;
         std::vector<T> coarse;
