@@ -16,14 +16,16 @@ std::vector<int> Groups::weights(std::span<const int> weight) const
 
 namespace {
 
-/// Equal sums of well mixed numbers tell equal lists. Should two others ever agree, the order is no less valid.
-std::uint64_t key_of_neighbours(const Pattern& graph, int v)
+std::uint64_t mixed(std::uint64_t x)
 {
-    const auto mixed = [](std::uint64_t x) {
-        x = (x + 1) * 0x9e3779b97f4a7c15;
-        x = (x ^ (x >> 32)) * 0xd6e8feb86659fd93;
-        return x ^ (x >> 32);
-    };
+    x = (x + 1) * 0x9e3779b97f4a7c15;
+    x = (x ^ (x >> 32)) * 0xd6e8feb86659fd93;
+    return x ^ (x >> 32);
+}
+
+/// Equal sums of well mixed numbers tell equal lists. Should two others ever agree, the order is no less valid.
+template <class Mixed> std::uint64_t key_of_neighbours(const Pattern& graph, int v, const Mixed& mixed)
+{
     std::uint64_t key = mixed(v);
     for (int p = graph.start[v]; p < graph.start[v + 1]; ++p) key += mixed(graph.index[p]);
     return key;
@@ -37,7 +39,7 @@ bool has_many_equal_vertices(const Pattern& graph)
     int seen = 0, equal = 0;
     for (int v = 0; v < graph.n; v += step, ++seen) {
         const auto degree = [&](int u) { return graph.start[u + 1] - graph.start[u]; };
-        const auto same = [&, key = key_of_neighbours(graph, v)](int u) { return degree(u) == degree(v) && key_of_neighbours(graph, u) == key; };
+        const auto same = [&, key = key_of_neighbours(graph, v, mixed)](int u) { return degree(u) == degree(v) && key_of_neighbours(graph, u, mixed) == key; };
         equal += std::any_of(graph.index.begin() + graph.start[v], graph.index.begin() + graph.start[v + 1], same);
     }
     return 2 * equal > seen;
@@ -45,8 +47,9 @@ bool has_many_equal_vertices(const Pattern& graph)
 
 Groups equal_vertices(const Pattern& graph)
 {
-    std::vector<std::uint64_t> key(graph.n);
-    for (int v = 0; v < graph.n; ++v) key[v] = key_of_neighbours(graph, v);
+    std::vector<std::uint64_t> number(graph.n), key(graph.n);
+    for (int v = 0; v < graph.n; ++v) number[v] = mixed(v);
+    for (int v = 0; v < graph.n; ++v) key[v] = key_of_neighbours(graph, v, [&](int u) { return number[u]; });
     Groups groups;
     groups.member.reserve(graph.n);
     std::vector<bool> taken(graph.n, false);

@@ -1,5 +1,6 @@
 #include "symbolic/elimination_tree.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <numeric>
 #include <utility>
@@ -8,10 +9,28 @@
 
 namespace vx {
 
+namespace {
+
+/// Whether row i has the neighbours of the row before it, and that row, as is usual for the unknowns of one point. Tells so only where the
+/// lists have the same order.
+bool repeats(const OrderedGraph& graph, int i)
+{
+    const auto now = graph.before(i), last = i > 0 ? graph.before(i - 1) : now;
+    if (now.size() != last.size() + 1) return false;
+    const auto [extra, rest] = std::mismatch(now.begin(), now.end() - 1, last.begin());
+    return *extra == i - 1 && std::equal(rest, last.end(), extra + 1);
+}
+
+} // namespace
+
 std::vector<int> elimination_tree(const OrderedGraph& graph)
 {
     std::vector<int> parent(graph.n, -1), ancestor(graph.n, -1);
     for (int i = 0; i < graph.n; ++i) {
+        if (repeats(graph, i)) {                            // the last row is the root of all of them
+            parent[i - 1] = ancestor[i - 1] = i;
+            continue;
+        }
         for (int j : graph.before(i)) {
             while (j < i) {                                 // climb to the root of what is known so far
                 const int up = ancestor[j];
