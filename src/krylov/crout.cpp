@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "base/timer.h"
+#include "base/vectorized.h"
 #include "krylov/diffusion.h"
 #include "krylov/ldl_report.h"
 #include "krylov/sparse_dot.h"
@@ -206,7 +207,7 @@ namespace {
 
 /// Each row waits for the one before. What passes between neighbours stays in a register, since the way through memory takes longer.
 template <class V, class Step>
-void solve(const std::size_t* start, const Step* step, const V* lower, const V* upper, const double* inverse, std::span<double> x)
+VECTORIZED void solve(const std::size_t* start, const Step* step, const V* lower, const V* upper, const double* inverse, std::span<double> x)
 {
     const int n = int(x.size());
     double passed = 0;

@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "base/threads.h"
+#include "base/vectorized.h"
 #include "krylov/sparse_dot.h"
 #include "sparse/group.h"
 
@@ -120,15 +121,16 @@ auto LdlSweeps<T>::pack(const Column& c, const std::vector<int>& position, int a
 /// x[place] -= the rows from .. to-1 of a pivot's columns times its own part of the vector
 template <class T, class V> inline void push(bool wide, const V* l, const int* place, int from, int to, T own, T second, T* x)
 {
+    const Multiples<T> one(own), other(second);
     if (!wide)
-        for (int i = from; i < to; ++i) x[place[i]] -= T(l[i]) * own;
+        for (int i = from; i < to; ++i) one.subtract(one(l[i]), x[place[i]]);
     else
-        for (int i = from; i < to; ++i) x[place[i]] -= T(l[2 * i]) * own + T(l[2 * i + 1]) * second;
+        for (int i = from; i < to; ++i) one.subtract(one(l[2 * i]) + other(l[2 * i + 1]), x[place[i]]);
 }
 
 /// Some pivots after each other. What they subtract from rows outside of their branch goes to `outside`.
 template <class T, class V, class Pivot>
-void push_all(const Pivot* first, const Pivot* last, const V* values, const int* places, T* x, T* outside)
+VECTORIZED void push_all(const Pivot* first, const Pivot* last, const V* values, const int* places, T* x, T* outside)
 {
     for (const Pivot* p = first; p < last; ++p) {
         const T own = x[p->at], second = p->wide ? x[p->at + 1] : T();
@@ -138,7 +140,7 @@ void push_all(const Pivot* first, const Pivot* last, const V* values, const int*
 }
 
 /// The way back, beginning with the last one.
-template <class T, class V, class Pivot> void pull_all(const Pivot* first, const Pivot* last, const V* values, const int* places, T* x)
+template <class T, class V, class Pivot> VECTORIZED void pull_all(const Pivot* first, const Pivot* last, const V* values, const int* places, T* x)
 {
     for (const Pivot* p = last; p > first;) {
         --p;                                                    // not in the condition: there may be no pivots at all
