@@ -35,14 +35,16 @@ Owned<char> block_of_heap(std::size_t bytes)
     return Owned<char>(static_cast<char*>(std::malloc(bytes)));
 }
 
-/// The heap hands out its lowest addresses first. Those of the block before its first huge page stay taken as long as the thread lives, and
-/// nobody touches them: what comes next begins in that page, whose single fault takes less time than those of forty small ones.
+/// The heap hands out its lowest addresses first. Those of the block before its first huge page stay taken as long as the thread
+/// lives, and nobody touches them: what comes next begins in that page, whose single fault takes less time than those of forty small
+/// ones.
 void begin_with_huge_page(Owned<char>& block)
 {
     thread_local Owned<char> before;
     if (before) return;
     const std::size_t size = static_cast<char*>(next(block.get(), huge_page)) - block.get();
-    char* const rest = static_cast<char*>(std::realloc(block.get(), size + sizeof(std::size_t)));    // and what the C library writes behind it
+    // And what the C library writes behind it.
+    char* const rest = static_cast<char*>(std::realloc(block.get(), size + sizeof(std::size_t)));
     if (!rest) return;
     static_cast<void>(block.release());
     before.reset(rest);

@@ -8,36 +8,36 @@
 
 namespace vx {
 
-/// Of a supernode that is computed without blocks. bench/solve on networks and time steps: up to 4 % faster than 16, 64 is slower; 16 is as
-/// good as 32 for symmetric types, and up to a quarter faster than blocks.
+/// Of a supernode that is computed without blocks. bench/solve on networks and time steps: up to 4 % faster than 16, 64 is slower;
+/// 16 is as good as 32 for symmetric types, and up to a quarter faster than blocks.
 constexpr int most_narrow_rows(bool symmetric) { return symmetric ? 16 : 32; }
 
-/// Whether a source has one column with so few rows for a target that any preparation of a product would take longer than the update.
+/// Whether a source has one column with so few rows for a target that preparing a product would take longer than the update.
 inline bool is_narrow(const Analysis& a, const Source& source)
 {
     return a.width(source.supernode) == 1 && a.height(source.supernode) - source.first < 32;
 }
 
-/// Whether narrow supernodes take what wide sources do column by column. The factors of other types may go to files, where blocks do that, and
-/// have the same bits there.
+/// Whether narrow supernodes take what wide sources do column by column. The factors of other types may go to files, where blocks
+/// do that, and have the same bits there.
 constexpr bool is_column_by_column(MatrixType type) { return !is_symmetric(type) || is_positive(type); }
 
-/// What supernodes take from single columns of earlier ones, with every place looked up beforehand. Narrow ones are computed in less than
-/// half the time then.
+/// What supernodes take from single columns of earlier ones, with every place looked up beforehand. Narrow ones are computed in less
+/// than half the time then.
 struct ColumnUpdates {
     /// Positions are those among the values of L and of U.
     struct Update {
-        int lower;                          // its entry in the first row of the target; those below it follow
-        int upper;                          // its entry in the first column of the target; those on the right follow. Symmetric types: its pivot
-        int places;                         // in `places`: where all these entries go
+        int lower;              // its entry in the first row of the target; those below it follow
+        int upper;              // its entry in the first column of the target; those on the right follow. Symmetric types: its pivot
+        int places;             // in `places`: where all these entries go
         std::uint8_t lower_count, upper_count;
-        std::uint8_t inside;                // so many of them lie in the square of the target
+        std::uint8_t inside;    // so many of them lie in the square of the target
     };
     struct Column {
-        int lower, upper;                   // the pivot; where it would stand in U
+        int lower, upper;       // the pivot; where it would stand in U
         int first_update;
-        int height;                         // in L; 0: this is no such column
-        int lone;                           // so many columns, the first of which this is, have a pivot in L and nothing else. 0: it isn't the first
+        int height;             // in L; 0: this is no narrow column
+        int lone;               // so many columns, of which this is the first, have a pivot in L and nothing else; 0 at all others
     };
 
     ColumnUpdates(const Analysis& a, MatrixType type) : columns(a.supernodes() + 1)
@@ -48,7 +48,8 @@ struct ColumnUpdates {
         for (int s = 0; s < a.supernodes(); ++s) {
             const bool narrow = a.width(s) == 1 && a.height(s) <= most_rows && !a.is_schur(s) &&
                                 (is_column_by_column(type) || has_narrow_sources(a, s));
-            columns[s] = {int(a.lower_start[s]), int(a.upper_start[s]) - 1, int(updates.size()), narrow ? a.lower_height(s) : 0, 0};
+            const int height = narrow ? a.lower_height(s) : 0;
+            columns[s] = {int(a.lower_start[s]), int(a.upper_start[s]) - 1, int(updates.size()), height, 0};
             if (a.sources_of(s).empty() || !has_updates(a, s)) continue;
             const auto rows = a.rows(s);
             for (int i = 0; i < int(rows.size()); ++i) place[rows[i]] = i;
@@ -59,7 +60,7 @@ struct ColumnUpdates {
         count_lone_columns();
     }
 
-    /// Else places would need more room. All narrow columns have them, and the sources of others that are narrow themselves.
+    /// Else places would need more room. For narrow columns there are updates by all sources, for other supernodes by narrow ones.
     static bool has_updates(const Analysis& a, int s) { return a.height(s) <= 255 && !a.is_schur(s); }
 
     std::vector<Column> columns;            // by supernode, and one more
@@ -88,8 +89,9 @@ private:
         for (const int row : a.rows(k).subspan(first)) places.push_back(std::uint8_t(place[row]));
         for (int c = 0; c < width; ++c) {
             const int lower = int(a.lower_start[k]) + c * lower_height, upper = int(a.upper_start[k]) + c * upper_height - width;
-            updates.push_back({lower + first, is_symmetric(a.plan.type) ? lower : upper + first, start, std::uint8_t(lower_height - first),
-                               std::uint8_t(upper_height + width - first), std::uint8_t(source.count)});
+            updates.push_back({lower + first, is_symmetric(a.plan.type) ? lower : upper + first, start,
+                               std::uint8_t(lower_height - first), std::uint8_t(upper_height + width - first),
+                               std::uint8_t(source.count)});
         }
     }
 };

@@ -51,7 +51,8 @@ public:
 
     /// active: by supernode; those with a 0 keep their old factor. Empty: all are computed. entered: not null when the factor
     /// holds the entries of the matrix already.
-    Engine(const Job& job, Factor& factor, const Family& family, const std::vector<char>& active, const ColumnUpdates* entered = nullptr)
+    Engine(const Job& job, Factor& factor, const Family& family, const std::vector<char>& active,
+           const ColumnUpdates* entered = nullptr)
         : a_(job.analysis), factor_(factor), family_(family), active_(active), entered_(entered),
           entries_(job.analysis, job.matrix, entered ? nullptr : factor.scaling.get()), narrow_(job.analysis, entries_, factor, entered)
     {

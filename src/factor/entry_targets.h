@@ -36,40 +36,40 @@ public:
     bool suits(const Factor& factor) const { return type_ == factor.type && scaling_ == factor.scaling; }
 
     /// Sets all values of a factor to the entries of the matrix.
-    template <class F> void enter(const Analysis& a, const Matrix& matrix, Factor& factor) const
+    template <class F> void enter(const Matrix& matrix, Factor& factor) const
     {
         using T = typename F::Value;
         const auto* const values = reinterpret_cast<const typename F::Input*>(matrix.values);
         for (Buffer<std::byte>* const part : {&factor.lower, &factor.upper}) std::fill_n(part->data(), part->size(), std::byte(0));
-        lower_.enter(a.input.lower, values, reinterpret_cast<T*>(factor.lower.data()));
-        upper_.enter(a.input.upper, values, reinterpret_cast<T*>(factor.upper.data()));
+        lower_.enter(values, reinterpret_cast<T*>(factor.lower.data()));
+        upper_.enter(values, reinterpret_cast<T*>(factor.upper.data()));
     }
 
     const ColumnUpdates updates;
 
 private:
     struct Part {
-        Part(const InputMap::Part& map, bool scaled) : target(map.entry.size()), scale(scaled ? map.entry.size() : 0) {}
+        Part(const InputMap::Part& map, bool scaled) : item(map.entry.size()), scale(scaled ? map.entry.size() : 0) {}
 
         void fill(const EntryReader<DoubleField>& entries, int j, const int* rows, std::int64_t start)
         {
-            for (int item = entries.first[j]; item < entries.first[j + 1]; ++item) {
-                const int place = entries.place[item] < 0 ? ~entries.place[item] : entries.place[item];
-                target[item] = int(start + place);
-                if (entries.own) scale[item] = entries.own[j] * entries.across[rows[place]];
+            for (int k = entries.first[j]; k < entries.first[j + 1]; ++k) {
+                const int place = entries.place[k] < 0 ? ~entries.place[k] : entries.place[k];
+                item[k] = std::uint64_t(start + place) << 32 | unsigned(entries.entry[k]);
+                if (entries.own) scale[k] = entries.own[j] * entries.across[rows[place]];
             }
         }
 
-        template <class Input, class T> void enter(const InputMap::Part& map, const Input* values, T* to) const
+        template <class Input, class T> void enter(const Input* values, T* to) const
         {
-            const int *const entry = map.entry.data(), *const place = target.data();
+            const std::uint64_t* const both = item.data();
             const double* const factor = scale.data();
-            const std::size_t count = target.size();
-            if (scale.size() == 0) for (std::size_t k = 0; k < count; ++k) to[place[k]] = T(values[entry[k]]);
-            else for (std::size_t k = 0; k < count; ++k) to[place[k]] = T(values[entry[k]] * factor[k]);
+            const std::size_t count = item.size();
+            if (scale.size() == 0) for (std::size_t k = 0; k < count; ++k) to[both[k] >> 32] = T(values[std::uint32_t(both[k])]);
+            else for (std::size_t k = 0; k < count; ++k) to[both[k] >> 32] = T(values[std::uint32_t(both[k])] * factor[k]);
         }
 
-        Buffer<int> target;
+        Buffer<std::uint64_t> item;     // number of an entry and, in the upper half, its place: one look at memory instead of two
         Buffer<double> scale;           // empty: none
     };
 

@@ -86,8 +86,8 @@ void reserve(Buffer<std::byte>& buffer, std::size_t bytes)
     buffer = Buffer<std::byte>(bytes);
 }
 
-/// Puts the entries of the matrix into the factor when that is prepared for it; so it is from the second one with a scaling on. Else returns
-/// null.
+/// Puts the entries of the matrix into the factor when that is prepared for it; so it is from the second one with a scaling on.
+/// Else returns null.
 template <class F> const ColumnUpdates* enter(const Job& job, bool again, Factor& factor)
 {
     const Analysis& a = job.analysis;
@@ -96,7 +96,7 @@ template <class F> const ColumnUpdates* enter(const Job& job, bool again, Factor
         return nullptr;
     }
     if (!factor.targets || !factor.targets->suits(factor)) factor.targets = std::make_shared<EntryTargets>(a, factor.type, factor.scaling);
-    factor.targets->enter<F>(a, job.matrix, factor);
+    factor.targets->enter<F>(job.matrix, factor);
     return &factor.targets->updates;
 }
 
