@@ -3,7 +3,6 @@
 #include <numeric>
 
 #include "base/threads.h"
-#include "base/vectorized.h"
 #include "krylov/sparse_dot.h"
 #include "sparse/group.h"
 
@@ -130,7 +129,7 @@ template <class T, class V> inline void push(bool wide, const V* l, const int* p
 
 /// Some pivots after each other. What they subtract from rows outside of their branch goes to `outside`.
 template <class T, class V, class Pivot>
-VECTORIZED void push_all(const Pivot* first, const Pivot* last, const V* values, const int* places, T* x, T* outside)
+void push_all(const Pivot* first, const Pivot* last, const V* values, const int* places, T* x, T* outside)
 {
     for (const Pivot* p = first; p < last; ++p) {
         const T own = x[p->at], second = p->wide ? x[p->at + 1] : T();
@@ -140,7 +139,7 @@ VECTORIZED void push_all(const Pivot* first, const Pivot* last, const V* values,
 }
 
 /// The way back, beginning with the last one.
-template <class T, class V, class Pivot> VECTORIZED void pull_all(const Pivot* first, const Pivot* last, const V* values, const int* places, T* x)
+template <class T, class V, class Pivot> void pull_all(const Pivot* first, const Pivot* last, const V* values, const int* places, T* x)
 {
     for (const Pivot* p = last; p > first;) {
         --p;                                                    // not in the condition: there may be no pivots at all
