@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cmath>
 #include <complex>
+#include <limits>
 
 #include "base/field.h"
 #include "base/vectorized.h"
@@ -47,7 +49,13 @@ template <class R> struct Pack<R, 1> {
 
     R& operator[](int) { return v; }
     INLINE friend void subtract(Pack& a, R f, const Pack& b) { a.v -= f * b.v; }
-    INLINE friend void divide(Pack& a, R f) { a.v /= f; }
+    /// The inverse is ready before a is, on which the next equation waits.
+    INLINE friend void divide(Pack& a, R f)
+    {
+        constexpr R invertible = 4 * std::numeric_limits<R>::min();
+        if (std::abs(f) > invertible) [[likely]] a.v *= 1 / f;
+        else a.v /= f;
+    }
     INLINE friend void multiply(Pack& a, R f) { a.v *= f; }
 };
 
