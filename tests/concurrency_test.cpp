@@ -198,5 +198,28 @@ TEST(Concurrency, ThreadsThatCannotStartAreDoneWithout)
     }).join();
 }
 
+/// BLAS takes a lot of addresses for each thread.
+TEST(Concurrency, LookingForRoomForBlasEnds)
+{
+#if defined(__SANITIZE_ADDRESS__) || defined(__clang__)
+    GTEST_SKIP() << "the sanitizer needs the address space";
+#endif
+    std::thread([] {
+        omp_set_num_threads(16);
+        Problem indefinite = large(-2), p = large(2);
+        Vector b = random_vector(p.n), x;
+        ASSERT_EQ(Solver(-2, 16).call(13, indefinite, b, x), 0);       // starts the threads, without BLAS
+        Solver s(2, 16);
+        ASSERT_EQ(s.call(11, p), 0);
+        {
+            const NarrowSpace narrow;
+            const int error = s.call(22, p);
+            EXPECT_TRUE(error == -2 || error == 0) << error;            // 0: earlier tests found some
+        }
+        ASSERT_EQ(s.call(23, p, b, x), 0);
+        EXPECT_LT(residual(p, x, b), 1e-12);
+    }).join();
+}
+
 } // namespace
 } // namespace vx::test

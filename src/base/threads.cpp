@@ -1,12 +1,14 @@
 #include "base/threads.h"
 
 #include <pthread.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <cctype>
 #include <cstdlib>
 #include <new>
 #include <thread>
+#include <vector>
 
 namespace vx {
 
@@ -107,6 +109,26 @@ int allowed_threads()
 void keep_spare_memory()
 {
     if (!has_spare_memory()) throw std::bad_alloc();
+}
+
+void keep_room_for_blas(int threads)
+{
+    constexpr std::size_t each = std::size_t(129) << 20;
+    static std::atomic<int> served{0};          // they keep what they have
+    static std::mutex busy;
+    if (threads <= served.load(std::memory_order_relaxed)) return;
+    const std::lock_guard lock(busy);
+    std::vector<void*> rooms;
+    rooms.reserve(threads);
+    bool enough = true;
+    while (enough && served + int(rooms.size()) < threads) {
+        void* const room = mmap(nullptr, each, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        if (room == MAP_FAILED) enough = false;
+        else rooms.push_back(room);
+    }
+    for (void* const room : rooms) munmap(room, each);
+    if (!enough) throw std::bad_alloc();
+    served = std::max(served.load(), threads);
 }
 
 bool has_lost_threads()

@@ -22,6 +22,10 @@ inline int team_size(int planned) { return std::max(1, std::min(planned, allowed
 /// none; this throws std::bad_alloc before it comes to that.
 void keep_spare_memory();
 
+/// BLAS libraries take 128 MB of addresses for each thread that calls them, and ask for them for ever where the system refuses. Throws
+/// std::bad_alloc before it comes to that, when there is no room for this thread and those that it works with.
+void keep_room_for_blas(int threads = omp_get_num_threads());
+
 /// Threads of a region. OpenMP keeps them for the next one, but ends those that a smaller region has no use for, and starting threads
 /// takes longer than many a region. So regions stay as large as they were, and only the first threads work.
 struct Team {

@@ -9,7 +9,8 @@
 #include "dense/block.h"
 
 // BLAS and LAPACK as overloads on blocks. Callers that want one thread hold a SerialBlas. Operations on empty blocks do nothing.
-// What has no overload is called by its name with call().
+// What has no overload is called by its name with call(). Products, solves and factorizations throw std::bad_alloc where BLAS would find no
+// memory of its own.
 
 extern "C" {
 #define VX_DECLARE(letter, T)                                                                                                  \
@@ -66,6 +67,7 @@ void gemm(char op_a, char op_b, std::type_identity_t<T> alpha, std::type_identit
 {
     if (c.empty()) return;
     const int inner = op_a == 'N' ? a.cols : a.rows;
+    keep_room_for_blas();
     VX_PICK(gemm)(&op_a, &op_b, &c.rows, &c.cols, &inner, &alpha, a.data, &a.stride, b.data, &b.stride, &beta, c.data, &c.stride);
 }
 
@@ -75,6 +77,7 @@ void trsm(char side, char uplo, char op, char unit, std::type_identity_t<Block<c
 {
     if (b.empty()) return;
     const T one = 1;
+    keep_room_for_blas();
     VX_PICK(trsm)(&side, &uplo, &op, &unit, &b.rows, &b.cols, &one, t.data, &t.stride, b.data, &b.stride);
 }
 
@@ -83,7 +86,9 @@ template <class T> int potrf(Block<T> a)
 {
     int info = 0;
     const char lower = 'L';
-    if (!a.empty()) VX_PICK(potrf)(&lower, &a.rows, a.data, &a.stride, &info);
+    if (a.empty()) return info;
+    keep_room_for_blas();
+    VX_PICK(potrf)(&lower, &a.rows, a.data, &a.stride, &info);
     return info;
 }
 
@@ -91,7 +96,9 @@ template <class T> int potrf(Block<T> a)
 template <class T> int getrf(Block<T> a, int* pivot)
 {
     int info = 0;
-    if (!a.empty()) VX_PICK(getrf)(&a.rows, &a.cols, a.data, &a.stride, pivot, &info);
+    if (a.empty()) return info;
+    keep_room_for_blas();
+    VX_PICK(getrf)(&a.rows, &a.cols, a.data, &a.stride, pivot, &info);
     return info;
 }
 

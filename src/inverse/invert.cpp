@@ -42,6 +42,7 @@ public:
         const double cut_in = wall_seconds();
         spaces_.reserve(team);
         for (int t = 0; t < team; ++t) spaces_.emplace_back(a_);
+        keep_room_for_blas(team);
         times_ = {cut_in - start, wall_seconds() - cut_in, 0};
     }
 
