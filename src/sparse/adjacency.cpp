@@ -59,6 +59,7 @@ void check_pattern(const Rows& rows, bool triangle)
     const auto refuse = [](int row, const char* why) {
         throw Failure(ErrorClass::input, ErrorNumber::pattern, "row " + std::to_string(row + 1) + ": " + why);
     };
+    if (rows.n < 0) throw Failure(ErrorClass::input, ErrorNumber::pattern, "a negative number of rows");
     if (rows.first(0) != 0) refuse(0, "does not start at the first entry");
     for (int i = 0; i < rows.n; ++i)
         if (rows.end(i) < rows.first(i)) refuse(i, "ends before it starts");
