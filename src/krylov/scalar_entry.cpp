@@ -332,14 +332,13 @@ template <class T> void IterativeSolver::solve(const zema_pars& rules, const Ite
 {
     refuse_if(M_ && (n_ != call.n || is_complex_ != call.is_complex), "The preconditioner was made for another matrix.");
     refuse_if(!call.b || !call.x || call.columns < 1, "The iterative solver needs right-hand sides and room for solutions.");
-    const Matrix matrix = matrix_of(call);
-    Product together(matrix, false, call.threads), alone(matrix, false, 1), transposed(matrix, true, call.threads);
-    const auto multiply = [](Product& product, std::span<const T> x, std::span<T> y) {
-        product.multiply(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<double*>(y.data()));
+    Product plain(matrix_of(call), false, call.threads), transposed(matrix_of(call), true, call.threads);
+    const auto multiply = [](Product& product) {
+        return [&product](std::span<const T> x, std::span<T> y) {
+            product.multiply(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<double*>(y.data()));
+        };
     };
-    const Operator<T> A(
-        [&](std::span<const T> x, std::span<T> y) { multiply(allowed_threads() == 1 ? alone : together, x, y); },
-        [&](std::span<const T> x, std::span<T> y) { multiply(transposed, x, y); });
+    const Operator<T> A(multiply(plain), multiply(transposed));
     result.solved = true;
     result.kilobytes = memory_of(rules.solver_type, call.n, rules.restart);
     if (call.phase != 33 && M_) result.kilobytes += memory_of(code_, *M_);

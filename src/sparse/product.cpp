@@ -327,7 +327,7 @@ void join(std::vector<RowPart>& parts)
 
 } // namespace
 
-Product::Product(const Matrix& matrix, bool transposed, int threads) : matrix_(matrix), threads_(team_size(threads))
+Product::Product(const Matrix& matrix, bool transposed, int threads) : matrix_(matrix), threads_(threads)
 {
     const Rows& rows = matrix.rows;
     if (!is_symmetric(matrix.type) && !transposed) return;
@@ -362,7 +362,7 @@ void Product::apply_as(int columns, const double* x_values, const double* b_valu
     };
     Sum<T, measured>* sums = scratch_.get<Sum<T, measured>>(sums_ * std::min(columns, batch));
     const std::int64_t products = std::int64_t(matrix_.rows.entries()) * columns;
-    const int threads = products >= worth_threads ? worthwhile_threads(threads_, products / in_a_millisecond) : 1;
+    const int threads = products >= worth_threads ? worthwhile_threads(team_size(threads_), products / in_a_millisecond) : 1;
     if (parts_.empty())
         return for_each_on_team(threads, threads, [&](int piece) {
             const int first = int(n * piece / threads), end = int(n * (piece + 1) / threads);

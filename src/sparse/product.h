@@ -52,7 +52,7 @@ private:
     template <class F, bool measured> void apply_as(int columns, const double* x, const double* b, double* y, Fit* fits, double* sizes);
 
     Matrix matrix_;
-    int threads_;
+    int threads_;                   // at most; the caller may allow fewer at each call
     std::vector<RowPart> parts_;    // none: rows are gathered
     std::size_t sums_ = 0;          // of all parts, for one column
     Scratch scratch_;
