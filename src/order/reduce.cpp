@@ -121,7 +121,7 @@ bool is_thin(const Pattern& graph)
 {
     int few = 0;
     for (int v = 0; v < graph.n; ++v) few += graph.start[v + 1] - graph.start[v] <= 2;
-    return few > graph.n / 3;
+    return few > graph.n / 3 || graph.entries() <= 3 * std::int64_t(graph.n);
 }
 
 Ordering order_thinned(const Pattern& graph, const OrderingMethod& method)

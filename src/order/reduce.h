@@ -14,7 +14,8 @@ using OrderingMethod = std::function<Ordering(const Pattern& graph, std::span<co
 /// with at least so many times the average number of neighbours come last, behind all parts.
 Ordering order_reduced(const Pattern& graph, std::span<const int> weight, double dense, const OrderingMethod& method);
 
-/// Whether most vertices have at most two neighbours, as in power grids and circuits.
+/// Whether many vertices have at most two neighbours, as in power grids and circuits, or all have three or less on average: ladders of
+/// equations open from their ends.
 bool is_thin(const Pattern& graph);
 
 /// Eliminates vertices with at most two neighbours as long as there are any, those with fewer first, and orders what is left by the
