@@ -157,7 +157,8 @@ TEST(Matching, LivesWithSingularMatrices)
 TEST(Matching, KeepsADiagonalThatIsAsGoodAsAny)
 {
     const Problem p = dense(11, 3, {1, -1, 1, 1, 1, -1, -1, 1, 1});
-    EXPECT_EQ(preprocess(view(p), plan_for(p)).matched_row, (std::vector{0, 1, 2}));
+    EXPECT_EQ(find_diagonal(log_magnitudes(view(p), 3, 1)).row_of, (std::vector{0, 1, 2}));
+    EXPECT_TRUE(preprocess(view(p), plan_for(p)).matched_row.empty());
 }
 
 TEST(Matching, ScalesRowsAndColumns)
@@ -203,6 +204,24 @@ TEST(Preprocess, LeavesSchurEquationsAlone)
             EXPECT_NEAR(found.scaling->row[0] * 5 * found.scaling->column[1], 1, 1e-14);
             for (const int i : {2, 3}) EXPECT_EQ(found.scaling->row[i] * found.scaling->column[i], 1);
         }
+}
+
+/// Whatever units the columns have. The last equation belongs to a Schur complement.
+TEST(Preprocess, DividesColumnsByADiagonalThatIsLargest)
+{
+    const std::vector<Complex> diagonal{{0, 2e150}, {3, 4}, 7e150, -5e-151, 1};
+    Problem p = dense(13, 5, {diagonal[0], 1, 1, 5e-151, 9, 1e150, diagonal[1], 0, 0, 9, 0, 5, diagonal[2], 0, 9, 0, 0, 1, diagonal[3], 9, 9, 9, 9, 9, 1});
+    Plan plan = plan_for(p);
+    plan.schur = 1;
+    const Preprocessing found = preprocess(view(p), plan);
+    EXPECT_TRUE(found.matched_row.empty());
+    double log_product = 0;
+    for (int j = 0; j < 5; ++j) {
+        EXPECT_EQ(found.scaling->row[j], 1);
+        EXPECT_DOUBLE_EQ(found.scaling->column[j], 1 / std::abs(diagonal[j]));
+        log_product -= std::log(std::abs(diagonal[j]));
+    }
+    EXPECT_NEAR(found.scaling->log_product, log_product, 1e-12);
 }
 
 /// The cycles of the matching {1, 0, 3, 4, 2, 5} are (0 1), (2 3 4) and (5); of the odd one the first equation stays alone.

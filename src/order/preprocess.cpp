@@ -5,6 +5,8 @@
 #include <limits>
 #include <numbers>
 #include <numeric>
+#include <span>
+#include <utility>
 
 #include "base/error.h"
 #include "order/matching.h"
@@ -45,6 +47,46 @@ Matching match_constraints(const Matrix& matrix, int leading, int threads)
     for (int i = 0; i < split; ++i)
         if (found.row_of[i] >= 0) std::swap(result.row_of[i], result.row_of[split + found.row_of[i]]);
     return result;
+}
+
+/// The logarithm of the product of numbers that are far from the ends of their range.
+double log_of_product(std::span<const double> factors)
+{
+    double product = 1, logarithm = 0;
+    for (const double factor : factors) {
+        product *= factor;
+        if (product > 0x1p-500 && product < 0x1p500) continue;
+        logarithm += std::log(std::exchange(product, 1));
+    }
+    return logarithm + std::log(product);
+}
+
+/// The scaling of the leading block when each diagonal entry is the largest of its column, as in many networks and meshes: then no other
+/// matching is heavier, and columns are divided by these entries. Else null.
+std::shared_ptr<const Scaling> scaling_by_diagonal(const Matrix& matrix, const Plan& plan)
+{
+    constexpr double least = 0x1p-512, most = 0x1p512;
+    if (!matrix.values || !is_general(plan.type)) return nullptr;
+    const Rows rows = matrix.rows;
+    const int leading = rows.n - plan.schur;
+    std::vector<double> largest(rows.n, 1);
+    std::fill_n(largest.begin(), leading, least);
+    for (int i = 0; i < leading; ++i) {
+        double diagonal = 0;
+        bool fits = true;
+        for (int k = rows.first(i), end = rows.end(i); k < end; ++k) {
+            const int j = rows.column(k);
+            if (j >= leading) continue;
+            const double size = magnitude(matrix, k);
+            fits &= size <= (j < i ? largest[j] : most);
+            largest[j] = std::max(largest[j], size);
+            if (j == i) diagonal = size;
+        }
+        if (!fits || diagonal != largest[i]) return nullptr;
+    }
+    for (double& size : largest) size = 1 / size;
+    const double log_product = log_of_product(largest);
+    return std::make_shared<Scaling>(Scaling{std::vector<double>(rows.n, 1), std::move(largest), log_product});
 }
 
 bool overflows(const std::vector<double>& logarithms)
@@ -169,10 +211,11 @@ Preprocessing preprocess(const Matrix& matrix, const Plan& plan)
 {
     if (plan.matching == Plan::Matching::none) return {};
     return allocating(Area::ordering, [&] {
+        if (auto scaling = scaling_by_diagonal(matrix, plan)) return Preprocessing{{}, {}, std::move(scaling)};
         Matching matching = match(matrix, plan);
         Preprocessing result;
         if (is_symmetric(plan.type)) result.partner = find_pairs(matrix, matching.row_of);
-        else result.matched_row = matching.row_of;
+        else if (!std::ranges::is_sorted(matching.row_of)) result.matched_row = matching.row_of;
         const auto scaling = scaling_of(std::move(matching), plan);
         if (scaling && is_symmetric(plan.type)) forget_noise(matrix, matrix.rows.n - plan.schur, *scaling);
         result.scaling = scaling;
@@ -183,7 +226,10 @@ Preprocessing preprocess(const Matrix& matrix, const Plan& plan)
 std::shared_ptr<const Scaling> rescale(const Matrix& matrix, const Plan& plan)
 {
     if (plan.matching == Plan::Matching::none || !plan.scaling) return nullptr;
-    return allocating(Area::ordering, [&] { return scaling_of(match(matrix, plan), plan); });
+    return allocating(Area::ordering, [&]() -> std::shared_ptr<const Scaling> {
+        if (auto scaling = scaling_by_diagonal(matrix, plan)) return scaling;
+        return scaling_of(match(matrix, plan), plan);
+    });
 }
 
 std::shared_ptr<const Scaling> adapt(const std::shared_ptr<const Scaling>& scaling, const Matrix& matrix, const Plan& plan)

@@ -16,7 +16,7 @@ struct Scaling {
 
 /// What the values say about the order of elimination. Each part is empty when the plan does not ask for it.
 struct Preprocessing {
-    std::vector<int> matched_row;           // general types: the row that gives column j its diagonal entry
+    std::vector<int> matched_row;           // general types: the row that gives column j its diagonal entry; also empty when every row stays
     std::vector<int> partner;               // symmetric indefinite types: the other equation of a 2×2 pivot, or i itself
     std::shared_ptr<const Scaling> scaling;
 };

@@ -61,7 +61,7 @@ struct Analysis {
     std::vector<int> perm;
     std::vector<int> position;              // the inverse of perm
     int marked = 0;                         // equations that partial solves are about; they stand last
-    std::vector<int> matched_row;           // by column, general types with matching; empty: every row stays
+    std::vector<int> matched_row;           // by column; empty: every row stays
     std::shared_ptr<const Scaling> scaling; // null: none
 
     // Supernodes
