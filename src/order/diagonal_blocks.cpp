@@ -7,46 +7,45 @@
 
 namespace vx {
 
-// The strong components of a graph whose edges lead from each row to its columns (Tarjan, 1972), without recursion. A component is
-// complete after all that its rows lead to.
+// The strong components of a graph whose edges lead from each row to its columns, without recursion. A component is complete after all that
+// its rows lead to. Complete ones have larger numbers than any open equation, so that entries that lead there change nothing.
+//
+// D. J. Pearce, A space-efficient algorithm for finding strongly connected components, Inf. Process. Lett. 116, 2016.
 std::vector<int> diagonal_blocks(const Rows& rows, std::span<const int> row_of)
 {
+    struct Visit { int equation, number, next, end; };  // next: the entry to follow
     const int n = rows.n;
-    constexpr int open = -1;
-    struct Visit { int equation, next; };               // the entry to follow next
-    std::vector<int> block(n, open), number(n, 0), lowest(n), waiting;
+    std::vector<int> lowest(n, 0), waiting;             // lowest: the number of an equation that leads here; 0: not seen yet
     std::vector<Visit> path;
-    int numbered = 0, blocks = 0;
-    const auto row = [&](int i) { return row_of.empty() ? i : row_of[i]; };
+    int open = 0, complete = n;
     const auto enter = [&](int i) {
-        number[i] = lowest[i] = ++numbered;
-        waiting.push_back(i);
-        path.push_back({i, rows.first(row(i))});
+        const int row = row_of.empty() ? i : row_of[i];
+        lowest[i] = ++open;
+        path.push_back({i, open, rows.first(row), rows.end(row)});
     };
-    const auto leave = [&](int i) {
+    const auto leave = [&](int i, int number) {
         path.pop_back();
-        if (!path.empty()) lowest[path.back().equation] = std::min(lowest[path.back().equation], lowest[i]);
-        if (lowest[i] != number[i]) return;
-        while (block[i] == open) {
-            block[waiting.back()] = blocks;
-            waiting.pop_back();
-        }
-        ++blocks;
+        if (lowest[i] < number) return waiting.push_back(i);
+        for (; !waiting.empty() && lowest[waiting.back()] >= number; waiting.pop_back(), --open) lowest[waiting.back()] = complete;
+        lowest[i] = complete--;
+        --open;
     };
     for (int root = 0; root < n; ++root) {
-        if (number[root] == 0) enter(root);
+        if (lowest[root] == 0) enter(root);
         while (!path.empty()) {
-            auto& [i, next] = path.back();
-            if (next == rows.end(row(i))) {
-                leave(i);
-                continue;
+            auto& [i, number, next, end] = path.back();
+            int least = lowest[i], j = i;
+            while (next < end && lowest[j = rows.column(next)] != 0) {
+                least = std::min(least, lowest[j]);
+                ++next;
             }
-            const int j = rows.column(next++);
-            if (number[j] == 0) enter(j);
-            else if (block[j] == open) lowest[i] = std::min(lowest[i], number[j]);
+            lowest[i] = least;
+            if (next < end) enter(j);
+            else leave(i, number);
         }
     }
-    return block;
+    for (int& block : lowest) block = n - block;
+    return lowest;
 }
 
 BlockParts arrange_in_parts(const Rows& rows, std::span<const int> row_of, std::vector<int>& block)
