@@ -259,12 +259,12 @@ INLINE Four products(const Complex* values, const int* column, const Complex* x,
     return reinterpret_cast<Four>(reinterpret_cast<FourBits>(p) & kept);
 }
 
-/// The same for one column: first four entries of every row, then the rest of the rows that have more. So little depends on how long a
+/// The same for one column: first a few entries of every row, then the rest of the rows that have more. So little depends on how long a
 /// row is, which processors foresee badly when rows are short.
-template <class F, class T = typename F::Value>
+template <class F, int at_once, class T = typename F::Value>
 FOR_PROCESSOR("x86-64-v3") void gather_at_once(const Matrix& matrix, int first, int end, const T* x, const Place<T>& place)
 {
-    constexpr int at_once = 4, step = is_complex_value<T> ? 2 : 4, rows_at_once = 128;
+    constexpr int step = is_complex_value<T> ? 2 : 4, rows_at_once = 128;
     Target<T, 1, true> target(place);
     const Rows rows = matrix.rows;
     const T* values = reinterpret_cast<const T*>(matrix.values);
@@ -377,6 +377,15 @@ VECTORIZED void merge(int first, int end, const std::vector<RowPart>& parts, con
     for (int i = first; i < end; ++i) target.set(i, total + (i - first) * Width);
 }
 
+/// Whether most rows have more entries than that.
+VECTORIZED bool most_exceed(const Rows& rows, int entries)
+{
+    const int* const start = rows.start;
+    int longer = 0;
+    for (int i = 0; i < rows.n; ++i) longer += start[i + 1] - start[i] > entries;
+    return longer > rows.n / 2;
+}
+
 /// Parts with about the same number of entries, and where they add to.
 std::vector<RowPart> cut(const Rows& rows, int threads)
 {
@@ -418,7 +427,10 @@ void join(std::vector<RowPart>& parts)
 Product::Product(const Matrix& matrix, bool transposed, int threads) : matrix_(matrix), threads_(threads)
 {
     const Rows& rows = matrix.rows;
-    if (!is_symmetric(matrix.type) && !transposed) return;
+    if (!is_symmetric(matrix.type) && !transposed) {
+        has_long_rows_ = most_exceed(rows, 4);
+        return;
+    }
     const std::int64_t entries = rows.entries();
     parts_ = entries < worth_threads ? std::vector<RowPart>{{0, rows.n, 0, rows.n}} : cut(rows, team_size(threads));
     const auto all = [&] { return std::accumulate(parts_.begin(), parts_.end(), std::int64_t(0), [](auto sum, const RowPart& p) { return sum + p.high - p.low; }); };
@@ -457,7 +469,10 @@ void Product::apply_as(int columns, const double* x_values, const double* b_valu
             in_groups(columns, [&](auto width, int k) {
 #ifdef FOR_PROCESSOR
                 if constexpr (width == 1 && measured)
-                    if (has_long_vectors()) return gather_at_once<F>(matrix_, first, end, x + k * n, place(k));
+                    if (has_long_vectors()) {
+                        const auto gather = has_long_rows_ ? gather_at_once<F, 8> : gather_at_once<F, 4>;
+                        return gather(matrix_, first, end, x + k * n, place(k));
+                    }
 #endif
                 gather<F, width, measured>(matrix_, first, end, x + k * n, place(k));
             });
