@@ -9,6 +9,13 @@
 
 namespace vx::dissection {
 
+namespace {
+
+/// Whether so many vertices are hardly more than a side of a cube has: 1.15 instead of 1.05 leave 0.1 % more fill.
+bool is_narrow(int vertices, const Graph& graph) { return vertices <= 1.05 * std::pow(graph.n, 2.0 / 3); }
+
+} // namespace
+
 void NodeSeparator::take(const Graph& graph, const EdgeBisection& cut)
 {
     graph_ = &graph;
@@ -58,9 +65,35 @@ void NodeSeparator::find_levels(const Graph& graph, std::vector<int>& nearest)
     else std::ranges::transform(nearest, side_, nearest.begin(), [](int before, int now) { return std::min(before, now); });
 }
 
+// One step leads to any neighbour, across edges and corners too. So the farthest vertices from a corner of a cube are the three faces that
+// do not touch it. Each further corner of one face rules out others, until the face opposite is left. From there all levels are alike.
+bool NodeSeparator::take_across(const Graph& graph, std::vector<int>& nearest)
+{
+    graph_ = &graph;
+    spare_.resize(graph.n + 1);
+    nearest.assign(graph.n, graph.n);
+    for (int corner = 0; corner < 4; ++corner) {
+        spare_[0] = farthest(nearest);
+        spread(1);
+        if (int(reached_.size()) < graph.n) return false;
+        int most = 0, roots = 0;
+        for (int v = 0; v < graph.n; ++v) most = std::max(most, nearest[v] = std::min(nearest[v], side_[v]));
+        for (int v = 0; v < graph.n; ++v) {
+            spare_[roots] = v;
+            roots += nearest[v] == most;
+        }
+        const double faces = double(roots) * (most + 1) / graph.n;
+        if (faces > 1.02) continue;
+        if (faces < 0.9 || !is_narrow(roots, graph)) return false;
+        spread(roots);
+        take_level();
+        return true;
+    }
+    return false;
+}
+
 bool NodeSeparator::take_parallel(const Graph& graph, const int* beside)
 {
-    constexpr double narrow = 1.05;                     // compared with a side of a cube: 1.15 leave 0.1 % more fill
     std::array<int, 32> contact{};
     for (int v = 0; v < graph.n; ++v)
         for (unsigned rest = beside[v]; rest != 0; rest &= rest - 1) ++contact[std::countr_zero(rest)];
@@ -69,7 +102,7 @@ bool NodeSeparator::take_parallel(const Graph& graph, const int* beside)
         if (contact[k] == 0) continue;
         if (known++ == 0 || contact[k] <= contact[least]) least = k;
     }
-    if (known < 2 || contact[least] > narrow * std::pow(graph.n, 2.0 / 3)) return false;
+    if (known < 2 || !is_narrow(contact[least], graph)) return false;
 
     graph_ = &graph;
     spare_.resize(graph.n + 1);
