@@ -10,6 +10,8 @@
 #include <thread>
 #include <vector>
 
+#include "base/tasks.h"
+
 namespace vx {
 
 namespace {
@@ -102,6 +104,7 @@ bool has_spare_memory()
 
 int allowed_threads()
 {
+    if (waiting_threads > 1) return waiting_threads;
     if (omp_get_active_level() >= omp_get_max_active_levels()) return 1;
     return std::max(1, std::min(omp_get_max_threads(), omp_get_thread_limit()));
 }
@@ -164,6 +167,12 @@ Team granted_team(int wanted)
     const int allowed = omp_get_max_threads();
     kept = std::max(wanted, allowed == 1 ? kept : std::min(kept, allowed));     // 1: that is what SerialBlas sets
     return {wanted, kept};
+}
+
+int granted_tasks(int wanted)
+{
+    const int tasks = std::min(wanted, waiting_threads);
+    return tasks > 1 && has_spare_memory() && has_memory_for_tasks() ? tasks : 1;
 }
 
 int worthwhile_threads(int threads, double milliseconds)

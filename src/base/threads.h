@@ -48,11 +48,26 @@ bool has_lost_threads();
 /// had. For that first thread only.
 bool on_deputy(const std::function<void()>& work);
 
-// Parallel regions. A team of one is the calling thread alone, without a region: that would take memory.
+/// Threads that wait for tasks of this one, itself included.
+inline thread_local int waiting_threads = 1;
+
+/// In how many tasks to share work among threads that wait: so many or 1, when there is no memory for them.
+int granted_tasks(int wanted);
+
+// Parallel regions. A team of one is the calling thread alone, without a region: that would take memory. Regions within
+// on_team_with_tasks() become tasks for the threads that wait there: they end when the work is done, other regions when the last thread
+// has had its turn on a busy core.
 
 /// Runs work(k, all) on every thread k of a team.
 template <class Work> void on_numbered_team(int threads, Work&& work)
 {
+    if (waiting_threads > 1) {
+        const int all = granted_tasks(threads);
+        if (all == 1) return work(0, 1);
+        #pragma omp taskloop grainsize(1) default(shared)
+        for (int k = 0; k < all; ++k) work(k, all);
+        return;
+    }
     const Team team = granted_team(threads);
     if (team.working == 1) return work(0, 1);
     #pragma omp parallel num_threads(team.size)
@@ -71,12 +86,17 @@ template <class Work> void on_team(int threads, Work&& work)
 /// Runs work() on one thread of a team whose others help with the tasks that it makes.
 template <class Work> void on_team_with_tasks(int threads, Work&& work)
 {
+    if (waiting_threads > 1) return work();
     const int team = granted_team(threads).working;
     if (team == 1 && !omp_in_parallel()) return work();     // tasks would else go to the threads of the caller
     keep_spare_memory();
     #pragma omp parallel num_threads(team)
-    #pragma omp single
-    work();
+    #pragma omp master
+    {
+        waiting_threads = omp_get_num_threads();
+        work();
+        waiting_threads = 1;
+    }
 }
 
 /// Runs work(k) for k = 0 .. count-1, a range for each thread.

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "base/error.h"
+#include "base/threads.h"
 #include "base/timer.h"
 #include "order/diagonal_blocks.h"
 #include "order/preprocess.h"
@@ -90,20 +91,20 @@ void find_structure(Analysis& a, const Matrix& matrix, const Pairs& pairs, const
     a.seconds.symbolic = watch.lap();
 }
 
-} // namespace
-
-std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, int* perm)
+/// Calls build() on one thread of a team. The others wait all the time: each region of their own would take as long as the slowest of them.
+template <class Build> std::shared_ptr<Analysis> on_one_team(const Matrix& matrix, const Plan& plan, const Build& build)
 {
-    Stopwatch watch;
-    allocating(Area::ordering, [&] { check_pattern(matrix.rows, is_symmetric(plan.type)); });
-    const Preprocessing found = preprocess(matrix, plan);
-    const double seconds = watch.lap();
-    const auto a = analyse(matrix, plan, found, perm);
-    a->seconds.ordering += seconds;
-    return a;
+    constexpr int worth_a_team = 200000;                // entries
+    const int threads = matrix.rows.entries() < worth_a_team ? 1 : team_size(plan.threads);
+    if (threads == 1) return build();
+    std::shared_ptr<Analysis> result;
+    FirstFailure failure;
+    on_team_with_tasks(threads, [&] { failure.run(0, [&] { result = build(); }); });
+    failure.rethrow();
+    return result;
 }
 
-std::shared_ptr<Analysis> analyse(const Matrix& matrix, const Plan& plan, const Preprocessing& found, int* perm)
+std::shared_ptr<Analysis> build(const Matrix& matrix, const Plan& plan, const Preprocessing& found, int* perm)
 {
     const auto a = std::make_shared<Analysis>();
     a->plan = plan;
@@ -131,6 +132,26 @@ std::shared_ptr<Analysis> analyse(const Matrix& matrix, const Plan& plan, const 
     if (plan.caller_order < 0 && perm)
         for (int k = 0; k < a->n; ++k) perm[k] = a->perm[k] + 1;
     return a;
+}
+
+} // namespace
+
+std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, int* perm)
+{
+    return on_one_team(matrix, plan, [&] {
+        Stopwatch watch;
+        allocating(Area::ordering, [&] { check_pattern(matrix.rows, is_symmetric(plan.type)); });
+        const Preprocessing found = preprocess(matrix, plan);
+        const double seconds = watch.lap();
+        const auto a = build(matrix, plan, found, perm);
+        a->seconds.ordering += seconds;
+        return a;
+    });
+}
+
+std::shared_ptr<Analysis> analyse(const Matrix& matrix, const Plan& plan, const Preprocessing& found, int* perm)
+{
+    return on_one_team(matrix, plan, [&] { return build(matrix, plan, found, perm); });
 }
 
 std::size_t Analysis::bytes() const
