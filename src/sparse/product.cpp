@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 #include <numeric>
+#include <type_traits>
 
 #include "base/field.h"
 #include "base/threads.h"
@@ -42,6 +43,8 @@ typedef double StoredPair __attribute__((vector_size(16), aligned(8), may_alias)
 typedef double StoredFour __attribute__((vector_size(32), aligned(8), may_alias));
 typedef long long FourBits __attribute__((vector_size(32)));
 
+INLINE Four moduli(Four x) { return reinterpret_cast<Four>(reinterpret_cast<FourBits>(x) & (FourBits{} + std::numeric_limits<long long>::max())); }
+
 /// A sum of products.
 template <class T, bool measured> class Sum {
 public:
@@ -66,6 +69,7 @@ public:
         const Four halves = __builtin_shufflevector(products, sizes, 0, 4, 2, 6) + __builtin_shufflevector(products, sizes, 1, 5, 3, 7);
         both_ += __builtin_shufflevector(halves, halves, 0, 1) + __builtin_shufflevector(halves, halves, 2, 3);
     }
+    INLINE void add(Pair product_and_size) { both_ += product_and_size; }
     INLINE double value() const { return both_[0]; }
     INLINE double size() const { return both_[1]; }
 
@@ -111,8 +115,6 @@ void raise(double& maximum, double value)
 }
 
 #ifdef FOR_PROCESSOR
-INLINE Four moduli(Four x) { return reinterpret_cast<Four>(reinterpret_cast<FourBits>(x) & (FourBits{} + std::numeric_limits<long long>::max())); }
-
 /// Four values in a row. Moduli are those of Field<T>::magnitude.
 template <class T> struct FourValues;
 template <> struct FourValues<double> {
@@ -312,9 +314,29 @@ FOR_PROCESSOR("x86-64-v3") void gather_at_once(const Matrix& matrix, int first, 
 }
 #endif
 
+/// Entries k .. end-1 of a row in a triangle, four at a time: adds to the own sum of the row and to those of their columns. Returns where the rest
+/// begins.
+INLINE int add_fours(const Rows& rows, const double* values, int k, int end, const double* x, double xi, Sum<double, true>& own, Sum<double, true>* sums)
+{
+    Four value{}, size{};
+    for (; k + 4 <= end; k += 4) {
+        const int j[] = {rows.column(k), rows.column(k + 1), rows.column(k + 2), rows.column(k + 3)};
+        const Four a = reinterpret_cast<const StoredFour&>(values[k]), mine = a * Four{x[j[0]], x[j[1]], x[j[2]], x[j[3]]}, theirs = a * xi;
+        value += mine;
+        size += moduli(mine);
+        const Four even = __builtin_shufflevector(theirs, moduli(theirs), 0, 4, 2, 6), odd = __builtin_shufflevector(theirs, moduli(theirs), 1, 5, 3, 7);
+        sums[j[0]].add(Pair{even[0], even[1]});
+        sums[j[1]].add(Pair{odd[0], odd[1]});
+        sums[j[2]].add(Pair{even[2], even[3]});
+        sums[j[3]].add(Pair{odd[2], odd[3]});
+    }
+    own.add(value, size);
+    return k;
+}
+
 /// The part's own sums; those of several columns lie side by side. In triangles nothing is added to a row after its own turn: keep(i, sum)
 /// gets what it has come to.
-template <class F, int Width, bool measured, class T = typename F::Value, class Keep>
+template <class F, int Width, bool measured, bool by_four, class T = typename F::Value, class Keep>
 INLINE void scatter_and(Keep&& keep, const Matrix& matrix, const RowPart& part, const T* x, Sum<T, measured>* sums)
 {
     const Rows& rows = matrix.rows;
@@ -332,6 +354,7 @@ INLINE void scatter_and(Keep&& keep, const Matrix& matrix, const RowPart& part, 
             for (int t = 0; t < Width; ++t) own[t].add(values[k], x[i + t * n]);
             ++k;
         }
+        if constexpr (by_four) k = add_fours(rows, values, k, end, x, x[i], own[0], sums - part.low);
         for (; k < end; ++k) {
             const int j = rows.column(k);
             for (int t = 0; t < Width; ++t) {
@@ -342,20 +365,20 @@ INLINE void scatter_and(Keep&& keep, const Matrix& matrix, const RowPart& part, 
         if (triangle) keep(i, own);
     }
 }
-template <class F, int Width, bool measured, class T = typename F::Value>
+template <class F, int Width, bool measured, bool by_four, class T = typename F::Value>
 VECTORIZED void scatter(const Matrix& matrix, const RowPart& part, const T* x, Sum<T, measured>* sums)
 {
     const auto keep = [=, low = part.low](int i, const Sum<T, measured>* own) INLINED {
         std::copy_n(own, Width, sums + std::size_t(i - low) * Width);
     };
-    scatter_and<F, Width, measured>(keep, matrix, part, x, sums);
+    scatter_and<F, Width, measured, by_four>(keep, matrix, part, x, sums);
 }
 /// A whole triangle at once.
-template <class F, int Width, bool measured, class T = typename F::Value>
+template <class F, int Width, bool measured, bool by_four, class T = typename F::Value>
 VECTORIZED void scatter(const Matrix& matrix, const RowPart& part, const T* x, Sum<T, measured>* sums, const Place<T>& place)
 {
     Target<T, Width, measured> target(place);
-    scatter_and<F, Width, measured>([&](int i, const Sum<T, measured>* own) INLINED { target.set(i, own); }, matrix, part, x, sums);
+    scatter_and<F, Width, measured, by_four>([&](int i, const Sum<T, measured>* own) INLINED { target.set(i, own); }, matrix, part, x, sums);
 }
 
 /// Rows first .. end-1 of the result from the sums of all parts.
@@ -427,10 +450,8 @@ void join(std::vector<RowPart>& parts)
 Product::Product(const Matrix& matrix, bool transposed, int threads) : matrix_(matrix), threads_(threads)
 {
     const Rows& rows = matrix.rows;
-    if (!is_symmetric(matrix.type) && !transposed) {
-        has_long_rows_ = most_exceed(rows, 4);
-        return;
-    }
+    has_long_rows_ = most_exceed(rows, 4);
+    if (!is_symmetric(matrix.type) && !transposed) return;
     const std::int64_t entries = rows.entries();
     parts_ = entries < worth_threads ? std::vector<RowPart>{{0, rows.n, 0, rows.n}} : cut(rows, team_size(threads));
     const auto all = [&] { return std::accumulate(parts_.begin(), parts_.end(), std::int64_t(0), [](auto sum, const RowPart& p) { return sum + p.high - p.low; }); };
@@ -484,8 +505,13 @@ void Product::apply_as(int columns, const double* x_values, const double* b_valu
             const RowPart& part = parts_[item / groups];
             with_group(item % groups, count, [&](auto width, int k) {
                 Sum<T, measured>* own = sums + k * sums_ + part.sums * width;
-                if (is_whole) scatter<F, width, measured>(matrix_, part, x + (start + k) * n, own, place(start + k));
-                else scatter<F, width, measured>(matrix_, part, x + (start + k) * n, own);
+                const auto run = [&]<bool by_four>(std::bool_constant<by_four>) {
+                    if (is_whole) scatter<F, width, measured, by_four>(matrix_, part, x + (start + k) * n, own, place(start + k));
+                    else scatter<F, width, measured, by_four>(matrix_, part, x + (start + k) * n, own);
+                };
+                if constexpr (std::is_same_v<T, double> && width == 1 && measured)
+                    if (has_long_rows_ && is_symmetric(matrix_.type)) return run(std::true_type{});
+                run(std::false_type{});
             });
         });
         if (is_whole) continue;
