@@ -368,7 +368,7 @@ TEST_F(Inverse, AgreesWithSolves)
         for (int i = 0; i < n; ++i)
             for (int k = z.ia[i] - 1; k < z.ia[i + 1] - 1; ++k) {
                 const int j = z.ja[k] - 1;
-                ASSERT_NEAR(z.a[k * p.parts()], x[(j * n + i) * p.parts()], 0.02 * largest) << i << ", " << j;
+                ASSERT_NEAR(z.a[k * p.parts()], x[(j * n + i) * p.parts()], 1e-8 * largest) << i << ", " << j;
             }
     }
     EXPECT_GT(compared, 1000);

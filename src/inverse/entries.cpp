@@ -313,7 +313,13 @@ public:
         known_.emplace(analysis, factor, matrix, doubtful_columns(analysis, factor, count), threads);
     }
 
-    bool passes(const double* inverse) const { return known_->fit(inverse); }
+    /// Where all columns are known, their entries are the better ones.
+    bool passes(double* inverse) const
+    {
+        const bool fits = known_->fit(inverse);
+        if (fits) known_->write(inverse);
+        return fits;
+    }
 
     /// Puts right what has not passed. False: the values are those of the matrix again.
     bool mend(double* inverse)
