@@ -85,8 +85,14 @@ bool NodeSeparator::take_across(const Graph& graph, std::vector<int>& nearest)
         const double faces = double(roots) * (most + 1) / graph.n;
         if (faces > 1.02) continue;
         if (faces < 0.9 || !is_narrow(roots, graph)) return false;
-        spread(roots);
-        take_level();
+        const int middle = (most + 1) / 2;
+        if (std::ranges::count(nearest, middle) == roots) {             // halfway, these distances tell the same
+            std::ranges::transform(nearest, side_.begin(), [=](int d) { return d < middle ? 0 : d > middle ? 1 : separator; });
+            measure();
+        } else {
+            spread(roots);
+            take_level();
+        }
         return true;
     }
     return false;
