@@ -200,4 +200,19 @@ private:
     std::exception_ptr error_;
 };
 
+/// Runs both, the second one beside the first where threads wait for tasks, else after it.
+template <class First, class Second> void side_by_side(const First& first, const Second& second)
+{
+    if (granted_tasks(2) == 1) {
+        first();
+        return second();
+    }
+    FirstFailure failure;
+    #pragma omp task default(shared)
+    failure.run(1, second);
+    failure.run(0, first);
+    #pragma omp taskwait
+    failure.rethrow();
+}
+
 } // namespace vx

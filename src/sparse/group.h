@@ -13,10 +13,12 @@
 
 namespace vx {
 
-/// How many threads are worth their start for a pass over so many items. Such passes wait for the memory: four get nearly all of it.
+/// How many threads are worth their start for a pass over so many items, or a task where they wait for it. Such passes wait for the memory:
+/// four get nearly all of it.
 inline int chunks_for(int threads, std::size_t items)
 {
-    return int(std::clamp<std::size_t>(items / 200000, 1, std::min(team_size(threads), 4)));
+    const std::size_t worth_a_thread = waiting_threads > 1 ? 50000 : 200000;
+    return int(std::clamp<std::size_t>(items / worth_a_thread, 1, std::min(team_size(threads), 4)));
 }
 
 /// Cuts the rows between start[0] and start[rows] into chunks with about equally many items: chunk c begins with row cuts[c].

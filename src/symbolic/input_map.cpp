@@ -18,30 +18,32 @@ public:
     // Both results of each comparison are equally likely here: selections cost far less than branches.
     template <class Emit> void in_triangle(int first, int end, const Emit& emit) const
     {
-        for_each(first, end, [&](int entry, int row, int column, int, int) {
-            emit(std::min(row, column), entry, std::max(row, column) ^ -int(row < column));
+        for_each(first, end, [&](int row) {
+            return [&, row](int entry, int column) { emit(std::min(row, column), entry, std::max(row, column) ^ -int(row < column)); };
         });
     }
 
     /// The rows of U count from n. They begin behind the diagonal block. What stands beyond them, between parts, counts from 2n.
     template <class Emit> void in_full(int first, int end, const Emit& emit) const
     {
-        for_each(first, end, [&, n = a_.n](int entry, int row, int column, int block_end, int last_column) {
-            const int upper = -int(column >= block_end), beyond = -int(column > last_column), both = row ^ column;     // one of them, and the other
-            emit((column ^ (both & upper)) + (n & upper) + (n & beyond), entry, row ^ (both & upper));
+        for_each(first, end, [&, has_parts = a_.has_parts()](int row) {
+            const int n = a_.n, s = a_.supernode_of[row], block_end = a_.first_column[s + 1], last_column = has_parts ? a_.rows(s).back() : n;
+            return [=, &emit](int entry, int column) {
+                const int upper = -int(column >= block_end), beyond = -int(column > last_column), both = row ^ column;     // one of them, and the other
+                emit((column ^ (both & upper)) + (n & upper) + (n & beyond), entry, row ^ (both & upper));
+            };
         });
     }
 
 private:
-    template <class Visit> void for_each(int first, int end, const Visit& visit) const
+    /// visit_row(row) returns what is called for each entry there.
+    template <class VisitRow> void for_each(int first, int end, const VisitRow& visit_row) const
     {
         const Rows rows = rows_;
         const int* const position = a_.position.data();
-        const bool has_parts = a_.has_parts();
         for (int i = first; i < end; ++i) {
-            const int row = factor_row_[i], s = a_.supernode_of[row], block_end = a_.first_column[s + 1];
-            const int last_column = has_parts ? a_.rows(s).back() : a_.n;
-            for (int p = rows.first(i), last = rows.end(i); p < last; ++p) visit(p, row, position[rows.column(p)], block_end, last_column);
+            const auto visit = visit_row(factor_row_[i]);
+            for (int p = rows.first(i), last = rows.end(i); p < last; ++p) visit(p, position[rows.column(p)]);
         }
     }
 
@@ -68,7 +70,7 @@ void find_places(const Analysis& a, InputMap::Part& part, int first, int end)
 
 } // namespace
 
-InputMap map_input(const Analysis& a, const Rows& rows)
+InputMap group_input(const Analysis& a, const Rows& rows)
 {
     const bool triangle = is_symmetric(a.plan.type);
     const int chunks = chunks_for(a.plan.threads, rows.entries());
@@ -104,14 +106,18 @@ InputMap map_input(const Analysis& a, const Rows& rows)
         parts[u]->entry = Buffer<int>(entry + before, count);
         parts[u]->place = Buffer<int>(place + before, count);
     }
+    return map;
+}
 
+void find_places(const Analysis& a, InputMap& map)
+{
+    const int chunks = chunks_for(a.plan.threads, map.memory.size() / 2);
     const std::vector<int> cuts = even_cuts<std::int64_t>(a.row_start, chunks);
     FirstFailure failure;
     for_each_on_team(chunks, chunks, [&](int c) {
         failure.run(c, [&] { for (InputMap::Part* part : {&map.lower, &map.upper}) find_places(a, *part, cuts[c], cuts[c + 1]); });
     });
     failure.rethrow();
-    return map;
 }
 
 } // namespace vx

@@ -45,6 +45,11 @@ void count_operations(Analysis& a);
 
 // input_map.cpp
 
-InputMap map_input(const Analysis& a, const Rows& rows);
+/// Tells for each column of L and row of U which entries of the matrix belong there, and their rows or columns in the factor. For symmetric
+/// matrices this needs the order alone, else the supernodes too.
+InputMap group_input(const Analysis& a, const Rows& rows);
+
+/// Turns these rows and columns into places in the supernodes.
+void find_places(const Analysis& a, InputMap& map);
 
 } // namespace vx
