@@ -120,20 +120,22 @@ namespace {
 /// Visits every entry of the factor, row by row. Returns false when there are more than so many.
 bool visit_factor(const OrderedGraph& graph, std::int64_t most, FactorShape& shape)
 {
-    shape = {std::vector<int>(graph.n, -1), std::vector<int>(graph.n, 1)};
-    std::vector<int> seen(graph.n, -1);
+    Buffer<int> entries(most + 2 * std::int64_t(graph.n));
+    std::vector<int> parent(graph.n, -1), count(graph.n, 1), seen(graph.n, -1);
+    int* next = entries.data();
     for (int i = 0; i < graph.n; ++i) {
-        seen[i] = i;
+        seen[i] = *next++ = i;
         for (int j : graph.before(i)) {
-            for (; seen[j] != i; j = shape.parent[j]) {
-                if (shape.parent[j] == -1) shape.parent[j] = i;
+            for (; seen[j] != i; j = parent[j]) {
+                if (parent[j] == -1) parent[j] = i;
                 seen[j] = i;
-                ++shape.count[j];
-                --most;
+                ++count[j];
+                *next++ = j;
             }
         }
-        if (most < 0) return false;
+        if (next - entries.data() > most + i + 1) return false;
     }
+    shape = {std::move(parent), std::move(count), std::move(entries)};
     return true;
 }
 

@@ -28,7 +28,7 @@ std::vector<char> separate_blocks(Analysis& a, const Rows& rows, std::vector<int
 void find_supernodes(Analysis& a, const std::vector<int>& parent, const std::vector<int>& count);
 
 /// The rows of each supernode and the places of its blocks.
-void find_rows(Analysis& a, const OrderedGraph& graph);
+void find_rows(Analysis& a, const Evaluation& known);
 
 /// Adds the rows in which U has entries of other diagonal blocks; for large blocks it has none. block: by equation.
 void add_foreign_rows(Analysis& a, const Rows& rows, const std::vector<int>& block, const std::vector<char>& large);

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <atomic>
+#include <numeric>
 #include <utility>
 
 #include "base/error.h"
@@ -117,11 +118,26 @@ private:
     std::vector<int> seen_;
 };
 
+/// Columns of one supernode write the same rows to the same places.
+void sort_by_column(Analysis& a, const FactorShape& shape)
+{
+    std::vector<int> next(a.n);
+    for (int j = 0; j < a.n; ++j) next[j] = int(a.row_start[a.supernode_of[j]]) + j - a.first(a.supernode_of[j]);
+    const int* const end = shape.entries.data() + std::accumulate(shape.count.begin(), shape.count.end(), std::int64_t(0));
+    int row = 0, *const to = a.row_index.data();
+    for (const int* column = shape.entries.data(); column != end; ++column) {
+        row = std::max(row, *column);
+        to[next[*column]++] = row;
+    }
+}
+
 } // namespace
 
-void find_rows(Analysis& a, const OrderedGraph& graph)
+void find_rows(Analysis& a, const Evaluation& known)
 {
+    const auto& [perm, graph, shape] = known;
     a.row_index = Buffer<int>(a.row_start.back());
+    if (shape.entries.size() > 0) return sort_by_column(a, shape);
     const Children children(a.parent);
     const int threads = chunks_for(a.plan.threads, a.row_index.size());
     if (threads == 1) {

@@ -157,7 +157,8 @@ EXPORT void symfct_vextral_(const int* n, const int*, const int*, const int* xad
         a.first_column = from_0<int>(xsuper, *nsuper + 1);
         a.supernode_of = from_0<int>(snode, *n);
         a.row_start = from_0<std::int64_t>(xlindx, *nsuper + 1);
-        const vx::Evaluation known = vx::evaluate(graph, a.perm, 1);
+        vx::Evaluation known = vx::evaluate(graph, a.perm, 1);
+        known.shape.entries = {};                           // the columns of the caller's supernodes may differ
         if (!std::equal(known.shape.count.begin(), known.shape.count.end(), colcount)) {
             *iflag = -2;
             return;
@@ -167,7 +168,7 @@ EXPORT void symfct_vextral_(const int* n, const int*, const int*, const int* xad
             const int up = known.shape.parent[a.first_column[s + 1] - 1];
             a.parent[s] = up == -1 ? -1 : a.supernode_of[up];
         }
-        find_rows(a, known.graph);
+        find_rows(a, known);
         for (std::size_t k = 0; k < a.row_index.size(); ++k) lindx[k] = a.row_index[k] + 1;
     });
     if (!done) *iflag = -1;
