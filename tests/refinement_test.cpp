@@ -72,6 +72,10 @@ TEST(Refinement, TellsWhenThereIsNoSolution)
     Vector ones(2000, 1);
     EXPECT_EQ(Solver(11).call(13, chain, ones, x), -4);
 
+    Problem positive = from_entries(2, 3, {{0, 0, 4}, {0, 1, 1}, {1, 1, 4}, {2, 2, 4}});
+    Vector no_number{NAN, 1, 1};                            // the last equation has nothing to do with it
+    EXPECT_EQ(Solver(2).call(13, positive, no_number, x), -4);
+
     Solver t(11);
     Problem p = dense(11, 2, {2, 1, 1, 3});
     ASSERT_EQ(t.call(12, p), 0);

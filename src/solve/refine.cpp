@@ -88,7 +88,7 @@ bool must_hold(const Matrix& matrix, int columns, const double* b, const double*
             const double diagonal = matrix.values[k * std::ptrdiff_t(parts)], term = diagonal * square(x + i * parts);
             const double own = std::max(term, square(b + i * parts) / diagonal);
             if (term > largest) largest = term;
-            if (!(own >= least)) least = own;
+            if (own < least || std::isnan(own)) least = own;            // NaN stays
         }
         if (!(least > 1e-200 && largest < 1e200 && least >= enough * enough * largest)) return false;
     }
