@@ -89,6 +89,23 @@ TEST(SerialBlas, RestoresTheCallersThreads)
     EXPECT_EQ(omp_get_max_threads(), before);
 }
 
+TEST(Team, SharesWorkAmongThreadsThatWaitForIt)
+{
+    std::vector<int> visits(1000);
+    bool first = false, second = false, failed = false;
+    on_team_with_tasks(4, [&] {
+        for_each_on_team(3, int(visits.size()), [&](int k) { ++visits[k]; });
+        side_by_side([&] { first = true; }, [&] { second = true; });
+        try {
+            side_by_side([] {}, [] { throw std::bad_alloc(); });
+        } catch (const std::bad_alloc&) {
+            failed = true;
+        }
+    });
+    EXPECT_EQ(visits, std::vector<int>(1000, 1));
+    EXPECT_TRUE(first && second && failed);
+}
+
 /// Uses up the address space and begins a parallel region.
 void work_without_memory()
 {

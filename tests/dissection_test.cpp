@@ -27,16 +27,16 @@ Ordering dissected(const Pattern& graph, int domains = 8, int threads = 8, float
     return dissect(graph, {}, options);
 }
 
-/// Corners of m³ bricks, each joined with all that share a brick with it.
-Pattern bricks(int m)
+/// Corners of a wall of bricks, each joined with all that share a brick with it.
+Pattern bricks(int width, int depth, int height)
 {
     std::vector<std::pair<int, int>> edges;
-    for (int v = 0; v < m * m * m; ++v)
+    for (int v = 0; v < width * depth * height; ++v)
         for (int step = 0; step < 13; ++step) {             // half of the 26 directions; the others lead here
-            const int x = v / m / m + step / 9 - 1, y = v / m % m + step / 3 % 3 - 1, z = v % m + step % 3 - 1;
-            if (std::min({x, y, z}) >= 0 && std::max({x, y, z}) < m) edges.push_back({v, (x * m + y) * m + z});
+            const int x = v / height / depth + step / 9 - 1, y = v / height % depth + step / 3 % 3 - 1, z = v % height + step % 3 - 1;
+            if (std::min({x, y, z}) >= 0 && x < width && y < depth && z < height) edges.push_back({v, (x * depth + y) * height + z});
         }
-    return from_edges(m * m * m, edges);
+    return from_edges(width * depth * height, edges);
 }
 
 } // namespace
@@ -99,7 +99,13 @@ TEST(Dissection, SeparatesGridsAslant)
 
 TEST(Dissection, CutsBlocksOfBricksAcrossTheirLongestWay)
 {
-    const Pattern graph = bricks(23);
+    for (const auto& [width, depth, height] : {std::array{17, 17, 17}, {12, 15, 26}, {26, 15, 12}}) {
+        const Pattern graph = bricks(width, depth, height);
+        const auto halves = dissected(graph, 2).domains;
+        const int separator = graph.n - (halves[0].last - halves[0].first + 1) - (halves[1].last - halves[1].first + 1);
+        EXPECT_EQ(separator, graph.n / std::max({width, depth, height})) << width << " x " << depth << " x " << height;
+    }
+    const Pattern graph = bricks(23, 23, 23);
     const std::vector<int> perm = dissected(graph, 1, 8, 1.2f).perm, counts = evaluate(graph, perm, 1).shape.count;
     EXPECT_EQ(dissected(graph, 1, 1, 1.2f).perm, perm);
     EXPECT_LT(std::accumulate(counts.begin(), counts.end(), 0), 2.4e6) << "some parts are cut otherwise";

@@ -28,15 +28,21 @@ void NodeSeparator::take(const Graph& graph, const EdgeBisection& cut)
 void NodeSeparator::spread(int roots)
 {
     side_.assign(graph_->n, -1);
+    approach(roots, side_);
+}
+
+/// Finds what lies closer to the first vertices in spare_ than the given distance, and lowers that. -1: infinite.
+void NodeSeparator::approach(int roots, std::vector<int>& distance)
+{
     int found = roots;
-    for (int i = 0; i < roots; ++i) side_[spare_[i]] = 0;
+    for (int i = 0; i < roots; ++i) distance[spare_[i]] = 0;
     for (int next = 0; next < found; ++next) {
-        const int distance = side_[spare_[next]] + 1;
+        const unsigned now = distance[spare_[next]] + 1;
         for (const int u : graph_->neighbours(spare_[next])) {          // no branches, which would be guessed wrongly half the time
-            const bool fresh = side_[u] < 0;
+            const unsigned before = distance[u];
             spare_[found] = u;
-            found += fresh;
-            side_[u] = fresh ? distance : side_[u];
+            found += now < before;
+            distance[u] = int(std::min(now, before));
         }
     }
     reached_ = {spare_.data(), std::size_t(found)};
@@ -71,13 +77,14 @@ bool NodeSeparator::take_across(const Graph& graph, std::vector<int>& nearest)
 {
     graph_ = &graph;
     spare_.resize(graph.n + 1);
-    nearest.assign(graph.n, graph.n);
+    side_.resize(graph.n);
+    nearest.assign(graph.n, -1);
     for (int corner = 0; corner < 4; ++corner) {
         spare_[0] = farthest(nearest);
-        spread(1);
-        if (int(reached_.size()) < graph.n) return false;
-        int most = 0, roots = 0;
-        for (int v = 0; v < graph.n; ++v) most = std::max(most, nearest[v] = std::min(nearest[v], side_[v]));
+        approach(1, nearest);
+        if (corner == 0 && int(reached_.size()) < graph.n) return false;
+        const int most = *std::ranges::max_element(nearest);
+        int roots = 0;
         for (int v = 0; v < graph.n; ++v) {
             spare_[roots] = v;
             roots += nearest[v] == most;
