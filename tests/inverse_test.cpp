@@ -340,6 +340,22 @@ TEST_F(Inverse, NextToReplacedPivotsIsRightOrRefused)
             }
 }
 
+/// The inverse has zeros, and solves that it is compared with find other rounding errors there.
+TEST_F(Inverse, MayHaveZeros)
+{
+    const Values block{0.5, -0.7, -0.7875, -0.7, 0.1, 0.1125, -0.7875, 0.1125, -0.00625};
+    for (const int type : {-2, 11}) {
+        std::vector<Entry> entries;
+        for (int k = 0; k < 10000; ++k)
+            for (int i = 0; i < 9; ++i) entries.push_back({3 * k + i / 3, 3 * k + i % 3, block[i]});
+        Problem p = from_entries(type, 30000, entries);
+        Solver solver(type);
+        ASSERT_EQ(solver.call(12, p), 0);
+        ASSERT_EQ(solver.call(-22, p), 0) << type;
+        EXPECT_NEAR(p.a[2], 0, 1e-14);
+    }
+}
+
 /// Zeros, ones and powers of ten lead to pivots of any size.
 TEST_F(Inverse, AgreesWithSolves)
 {

@@ -212,8 +212,15 @@ public:
                 else if (number[i] >= 0 && is_symmetric(matrix.type)) places[number[i]].push_back({j, k});
             }
 
-        constexpr std::size_t together = 8;
         const std::size_t length = std::size_t(rows.n) * parts_;
+        if (!complete_) {                                       // rows may have nothing but rounding errors in the known columns
+            std::vector<double> mixture(length), sum(length);
+            for (int i = 0; i < rows.n; ++i) mixture[std::size_t(i) * parts_] = 0.5 + std::fmod(0.618034 * i, 1);
+            solve_refined(matrix, analysis, factor, {.threads = threads}, {}, 1, mixture.data(), sum.data());
+            for (int i = 0; i < rows.n; ++i) row_size_[i] = modulus(&sum[std::size_t(i) * parts_]);
+        }
+
+        constexpr std::size_t together = 8;
         std::vector<double> b(std::min(together, columns.size()) * length), x(b.size());
         for (std::size_t first = 0; first < columns.size(); first += together) {
             const std::size_t count = std::min(columns.size() - first, together);
