@@ -135,7 +135,8 @@ void sort_by_column(Analysis& a, const FactorShape& shape)
 
 void find_rows(Analysis& a, const Evaluation& known)
 {
-    const auto& [perm, graph, shape] = known;
+    const OrderedGraph& graph = known.graph;
+    const FactorShape& shape = known.shape;
     a.row_index = Buffer<int>(a.row_start.back());
     if (shape.entries.size() > 0) return sort_by_column(a, shape);
     const Children children(a.parent);
