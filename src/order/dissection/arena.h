@@ -8,11 +8,11 @@
 
 namespace vx::dissection {
 
-/// Uninitialised numbers, one at least. Where it can, this takes them from the heap, whose pages were touched before.
+/// Uninitialised numbers. Where it can, this takes them from the heap, whose pages were touched before.
 class Block {
 public:
     explicit Block(std::size_t size)
-        : heap_(size <= largest_in_heap ? new int[size + 1] : nullptr), memory_(heap_ ? Buffer<int>(heap_.get(), size) : Buffer<int>(size))
+        : heap_(size <= largest_in_heap ? new int[size] : nullptr), memory_(heap_ ? Buffer<int>(heap_.get(), size) : Buffer<int>(size))
     {
     }
 
