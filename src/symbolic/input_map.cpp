@@ -27,9 +27,11 @@ public:
     template <class Emit> void in_full(int first, int end, const Emit& emit) const
     {
         for_each(first, end, [&, has_parts = a_.has_parts()](int row) {
-            const int n = a_.n, s = a_.supernode_of[row], block_end = a_.first_column[s + 1], last_column = has_parts ? a_.rows(s).back() : n;
+            const int n = a_.n, s = a_.supernode_of[row];
+            const int block_end = a_.first_column[s + 1], last_column = has_parts ? a_.rows(s).back() : n;
             return [=, &emit](int entry, int column) {
-                const int upper = -int(column >= block_end), beyond = -int(column > last_column), both = row ^ column;     // one of them, and the other
+                const int upper = -int(column >= block_end), beyond = -int(column > last_column);
+                const int both = row ^ column;                          // one of them, and the other
                 emit((column ^ (both & upper)) + (n & upper) + (n & beyond), entry, row ^ (both & upper));
             };
         });
