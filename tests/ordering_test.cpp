@@ -80,6 +80,19 @@ TEST(Ordering, NetworksGetNoNeedlessFill)
     }
 }
 
+TEST(FactorShape, IsTheSameForEveryTeam)
+{
+    std::vector<Pattern> graphs{cube(20), paths(40, 100), square(60)};
+    for (const auto& c : every_kind_of_graph()) graphs.push_back(c.graph);
+    for (const Pattern& graph : graphs)
+        for (const auto method : {Plan::Method::dissection, Plan::Method::amd}) {
+            const OrderedGraph ordered = evaluate(graph, order(graph, {}, {.method = method}).perm, 1).graph;
+            const std::vector<int> parent = elimination_tree(ordered);
+            EXPECT_EQ(elimination_tree(ordered, 4), parent) << graph.n << " vertices";
+            EXPECT_EQ(column_counts(ordered, parent, 4), column_counts(ordered, parent)) << graph.n << " vertices";
+        }
+}
+
 TEST(MinimumDegree, SettlesTies)
 {
     const MinimumDegreeRules one_by_one{.tolerance = -1}, tips_first{.tolerance = 1, .tips_first = true};
