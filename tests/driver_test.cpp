@@ -213,7 +213,7 @@ TEST(Driver, NewValuesGetAScalingOfTheirOwnOnRequest)
         s.iparm(8) = -99;
         ASSERT_EQ(s.call(12, p), 0);
         ASSERT_EQ(s.call(22, uneven), 0);
-        EXPECT_EQ(s.iparm(14) > 0, type == 11) << "tiny pivots; the scaling of symmetric matrices follows the values by itself";
+        EXPECT_EQ(s.iparm(14), 0) << "the scaling follows the values by itself";
         s.iparm(21) = 2;
         ASSERT_EQ(s.call(23, uneven, b, x), 0);
         EXPECT_EQ(s.iparm(14), 0);

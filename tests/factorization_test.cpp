@@ -323,6 +323,29 @@ TEST(Factorization, KeepsTheMatricesOfAHandleApart)
 }
 
 // Options describe what a call does, not what earlier ones left.
+TEST(Factorization, FollowsRowsIntoOtherUnits)
+{
+    for (const int type : {11, 13}) {
+        Problem p = random_grid(type, 9, 9, 9, 5), q = p;
+        std::vector<double> b = random_vector(std::size_t(p.n) * p.parts()), c = b, x;
+        double factors = 0;
+        for (int row = 0; row < q.n; ++row) {
+            const double factor = std::pow(10, row % 7 * 5 - 20);
+            factors += std::log(factor);
+            for (int k = (q.ia[row] - 1) * q.parts(); k < (q.ia[row + 1] - 1) * q.parts(); ++k) q.a[k] *= factor;
+            for (int k = row * q.parts(); k < (row + 1) * q.parts(); ++k) c[k] *= factor;
+        }
+        Solver solver(type);
+        solver.iparm(33) = 1;
+        ASSERT_EQ(solver.call(12, p), 0);
+        const double determinant = solver.dparm(33);
+        ASSERT_EQ(solver.call(23, q, c, x), 0);
+        EXPECT_EQ(solver.iparm(14), 0);
+        EXPECT_NEAR(solver.dparm(33), determinant + factors, 1e-8);
+        EXPECT_LT(residual(p, x, b), 1e-13);
+    }
+}
+
 TEST(Factorization, SurvivesOptionsThatChangeBetweenCalls)
 {
     const struct { int type, parameter, first, then; } cases[] = {

@@ -23,6 +23,7 @@
 #include "factor/summary.h"
 #include "solve/signs.h"
 #include "solve/singular.h"
+#include "solve/sizes.h"
 
 namespace vx {
 
@@ -41,6 +42,14 @@ std::size_t factor_bytes(const Analysis& a, MatrixType type, const FactorOptions
         values += 2 * a.n;
     }
     return value_bytes(type, options) * values + sizeof(int) * (2 * std::size_t(a.n) + a.supernodes());
+}
+
+/// Later matrices have the scaling of the analysis. When pivots had to be replaced, rows or columns may have come into other units since.
+void follow_units(Job job, Factor& factor)
+{
+    if (!job.scaling || !is_general(factor.type) || job.analysis.plan.schur > 0 || job.marks) return;
+    job.scaling = scaling_for_new_units(*job.scaling, job.matrix);
+    if (job.scaling) factorize(job, factor);
 }
 
 /// One call on its way through the phases.
@@ -158,13 +167,14 @@ void Call::factorize()
     const auto scaling = this->scaling();
     const double prepared = wall_seconds();
     times_.preparation = prepared - start;
-    vx::factorize({.analysis = analysis,
-                   .matrix = r_.matrix(),
-                   .options = options,
-                   .scaling = scaling,
-                   .marks = r_.iparm(Parameter::marked_changes) > 0 ? r_.ja + analysis.entries : nullptr,
-                   .threads = r_.iparm(Parameter::threads)},
-                  *slot.factor);
+    const Job job{.analysis = analysis,
+                  .matrix = r_.matrix(),
+                  .options = options,
+                  .scaling = scaling,
+                  .marks = r_.iparm(Parameter::marked_changes) > 0 ? r_.ja + analysis.entries : nullptr,
+                  .threads = r_.iparm(Parameter::threads)};
+    vx::factorize(job, *slot.factor);
+    if (!r_.analyses() && slot.factor->summary.perturbed > 0) follow_units(job, *slot.factor);
     if (is_singular(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads))) {
         slot.factor->holds = Factor::Holds::nothing;
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot,

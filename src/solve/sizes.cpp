@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace vx {
 
@@ -32,6 +33,29 @@ void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes)
             if (column[i] > 0) sizes.column[i] *= std::sqrt(column[i]);
         }
     }
+}
+
+std::shared_ptr<const Scaling> scaling_for_new_units(const Scaling& old, const Matrix& matrix)
+{
+    const auto inverse = [](std::vector<double> factors) {
+        for (double& factor : factors) factor = 1 / factor;
+        return factors;
+    };
+    const Sizes before{inverse(old.row), inverse(old.column)};
+    Sizes sizes = before;
+    fit_sizes(sizes, matrix, 1);
+    const auto same = [](double x, double y) { return x < 1e3 * y && y < 1e3 * x; };        // the root of what is left
+    if (std::ranges::equal(sizes.row, before.row, same) && std::ranges::equal(sizes.column, before.column, same)) return nullptr;
+
+    sizes = all_equal(matrix.rows.n, 1);
+    fit_sizes(sizes, matrix, 10);
+    double log_product = 0;
+    for (const std::vector<double>* side : {&sizes.row, &sizes.column})
+        for (const double size : *side) {
+            if (!(size > 0x1p-512 && size < 0x1p512)) return nullptr;
+            log_product -= std::log(size);
+        }
+    return std::make_shared<Scaling>(Scaling{inverse(std::move(sizes.row)), inverse(std::move(sizes.column)), log_product});
 }
 
 } // namespace vx
