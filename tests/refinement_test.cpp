@@ -3,7 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <map>
 #include <numeric>
+#include <random>
+#include <utility>
 
 #include "support/near.h"
 #include "support/solver.h"
@@ -226,6 +229,30 @@ TEST(Refinement, DoesNotDependOnUnits)
         Problem p = from_entries(c.type, n, entries);
         ASSERT_EQ(Solver(c.type).call(13, p, b, x), 0);
         for (int j = 0; j < n; ++j) EXPECT_NEAR(x[j * parts] * c.columns[j], c.x[j], 1e-9) << j;
+    }
+}
+
+/// Diagonal entries of any size: rounding errors of some equations are larger than the right-hand sides of others.
+TEST(Refinement, KeepsSmallEquationsOfGradedSystems)
+{
+    constexpr int n = 50;
+    for (const unsigned seed : {2212, 7156, 12312, 13470}) {
+        std::mt19937 random(seed);
+        const auto fraction = [&] { return random() * 0x1p-32; };
+        std::map<std::pair<int, int>, double> values;
+        Vector largest(n), b(n, 1), x;
+        for (int i = 0; i < n; ++i)
+            for (int k = 0; k < 3; ++k) {
+                const int j = int(random() % n);
+                const double value = values[{i, j}] = 2 * fraction() - 1;
+                if (i != j) largest[j] = std::max(largest[j], std::abs(value));
+            }
+        for (int i = 0; i < n; ++i) values[{i, i}] = (largest[i] > 0 ? largest[i] : 1) * std::pow(10, -20 * fraction());
+        std::vector<Entry> entries;
+        for (const auto& [place, value] : values) entries.push_back({place.first, place.second, value});
+        Problem p = from_entries(11, n, entries);
+        ASSERT_EQ(Solver(11).call(13, p, b, x), 0);
+        EXPECT_LT(worst_equation(p, x, b), 1e-9) << seed;
     }
 }
 

@@ -248,6 +248,7 @@ private:
         product_.residual(1, x, b, r_.data(), &fit, sizes_.data());
         if (little == 0 || !std::isfinite(fit.backward)) return;
         if (units_.empty()) find_units();
+        if (graded_) return;
         double residual = 0, size = 0;
         for (std::int64_t i = 0; i < n_; ++i) {
             const double r = modulus(r_.data(), i);
@@ -293,6 +294,7 @@ private:
         for (double& unit : units_) unit = 1 / unit;
         const auto [least, largest] = std::ranges::minmax(units_);
         moderate_ = largest < 1e8 * least;
+        graded_ = !(largest < 1e30 * least);
         weights_ = std::move(sizes.column);
     }
 
@@ -325,6 +327,7 @@ private:
     Product& product_;
     Buffer<double> sizes_, r_;
     bool moderate_ = false;                  // units differ by few orders
+    bool graded_ = false;                    // or by so many that errors of some equations would hide the right-hand sides of others
     std::vector<double> units_, weights_;    // once needed: factors that give equations comparable sizes, and unknowns
     ColumnOperator solve_;
 };
