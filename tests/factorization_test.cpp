@@ -322,7 +322,6 @@ TEST(Factorization, KeepsTheMatricesOfAHandleApart)
     }
 }
 
-// Options describe what a call does, not what earlier ones left.
 TEST(Factorization, FollowsRowsIntoOtherUnits)
 {
     for (const int type : {11, 13}) {
@@ -346,6 +345,7 @@ TEST(Factorization, FollowsRowsIntoOtherUnits)
     }
 }
 
+// Options describe what a call does, not what earlier ones left.
 TEST(Factorization, SurvivesOptionsThatChangeBetweenCalls)
 {
     const struct { int type, parameter, first, then; } cases[] = {
