@@ -21,7 +21,7 @@ public:
     std::size_t bytes() const { return memory_.bytes(); }
 
 private:
-    static constexpr std::size_t largest_in_heap = std::size_t(4) << 20;        // see prepare_heap()
+    static constexpr std::size_t largest_in_heap = std::size_t(2) << 20;        // see prepare_heap()
 
     std::unique_ptr<int[]> heap_;
     Buffer<int> memory_;
