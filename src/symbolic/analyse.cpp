@@ -56,23 +56,6 @@ std::vector<int> blocks_to_separate(const Analysis& a, const Rows& rows)
     return a.n > 0 && (a.n - *std::ranges::max_element(size)) * std::int64_t(some) >= a.n ? block : std::vector<int>();
 }
 
-/// The diagonal blocks alone, each row where its diagonal entry is.
-Pattern inside_blocks(const Analysis& a, const Rows rows, const std::vector<int>& blocks)
-{
-    const int* const block = blocks.data();
-    Pattern result{a.n, std::vector<int>(a.n + 1), LargeVector<int>(rows.entries() + 1)};
-    int* const index = result.index.data();
-    int next = 0;
-    for (int i = 0; i < a.n; ++i) {
-        for (int p = rows.first(a.row_of(i)), end = rows.end(a.row_of(i)); p < end; ++p) {
-            index[next] = rows.column(p);
-            next += block[index[next]] == block[i];
-        }
-        result.start[i + 1] = next;
-    }
-    return result;
-}
-
 /// The leaf domains of the order. Supernodes end with them, and every team is to find the same bits: so they are no matter of the threads,
 /// except for minimum degree with constraints, which is made of one domain a thread.
 int domains_for(const Plan& plan)
@@ -87,7 +70,8 @@ void find_structure(Analysis& a, const Matrix& matrix, const Pairs& pairs, const
     Stopwatch watch;
     std::vector<int> block = allocating(Area::ordering, [&] { return blocks_to_separate(a, matrix.rows); });
     Pattern graph = allocating(Area::adjacency, [&] {
-        return block.empty() ? adjacency_of(matrix, a, pairs) : adjacency(inside_blocks(a, matrix.rows, block));
+        if (block.empty()) return adjacency_of(matrix, a, pairs);
+        return adjacency(filtered(matrix.rows, a.matched_row, [of = block.data()](int i, int j) { return of[i] == of[j]; }));
     });
     const std::size_t graph_bytes = graph.bytes();
     a.seconds.adjacency = watch.lap();

@@ -33,18 +33,6 @@ vx::Pattern sorted(vx::Pattern graph)
     return graph;
 }
 
-/// The rows as they are, without the diagonal.
-vx::Pattern without_loops(const vx::Rows& rows)
-{
-    vx::Pattern graph{rows.n, {0}, {}};
-    for (int i = 0; i < rows.n; ++i) {
-        for (int k = rows.first(i); k < rows.end(i); ++k)
-            if (rows.column(k) != i) graph.index.push_back(rows.column(k));
-        graph.start.push_back(int(graph.index.size()));
-    }
-    return graph;
-}
-
 } // namespace
 
 extern "C" {
@@ -53,7 +41,7 @@ EXPORT void ladj_mod_vextral_(const int* n, const int*, const int*, const int*, 
                               int* xadj, int* adjncy, int*, const int* isym)
 {
     const vx::Rows rows{*n, ia, ja, 1};
-    write_graph(xadj, adjncy, [&] { return *isym == 1 ? vx::adjacency_of_triangle(rows) : without_loops(rows); });
+    write_graph(xadj, adjncy, [&] { return *isym == 1 ? vx::adjacency_of_triangle(rows) : vx::without_loops(rows); });
 }
 
 EXPORT void ladjun_vextral_(const int* n, const int*, const int*, const int*, const int* ia, const int* ja, const int* rowperm,
@@ -99,7 +87,7 @@ EXPORT void etee2_vextral_(const int* n, const int*, const int*, const int*, con
 {
     std::copy_n(invp, *n, position);
     const bool done = succeeds([&] {
-        const vx::Pattern graph = without_loops({*n, xadj, adjncy, 1});
+        const vx::Pattern graph = vx::without_loops({*n, xadj, adjncy, 1});
         const std::vector<int> tree = vx::elimination_tree(renumbered(graph, from_0(perm, *n), from_0(invp, *n)));
         vx::write_from_1(tree, parent);
     });
