@@ -49,13 +49,7 @@ std::shared_ptr<const Scaling> scaling_for_new_units(const Scaling& old, const M
 
     sizes = all_equal(matrix.rows.n, 1);
     fit_sizes(sizes, matrix, 10);
-    double log_product = 0;
-    for (const std::vector<double>* side : {&sizes.row, &sizes.column})
-        for (const double size : *side) {
-            if (!(size > 0x1p-512 && size < 0x1p512)) return nullptr;
-            log_product -= std::log(size);
-        }
-    return std::make_shared<Scaling>(Scaling{inverse(std::move(sizes.row)), inverse(std::move(sizes.column)), log_product});
+    return scaling_by(inverse(std::move(sizes.row)), inverse(std::move(sizes.column)));
 }
 
 } // namespace vx
