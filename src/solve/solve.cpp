@@ -68,7 +68,7 @@ template <class T, int K, class Value> void solve_panels(const SolveRequest& r, 
     };
 
     constexpr double in_a_millisecond = 2e6;
-    threads = worthwhile_threads(int(std::clamp<std::int64_t>(2 * products / worth_a_team, 1, threads)), products / in_a_millisecond);
+    threads = worthwhile_threads(int(std::clamp<std::int64_t>(products / worth_a_thread, 1, threads)), products / in_a_millisecond);
     if (schedule.parts() > 1 && !r.analysis.has_parts()) return work(threads);
     threads = std::min(threads, panels);
     if (threads == 1) return work(1);
