@@ -28,14 +28,6 @@ VECTORIZED std::uint64_t digest_piece(const Word* words, std::size_t count)
     return result;
 }
 
-/// Looks at all of them: a way out would take longer.
-VECTORIZED bool ascends(const int* start, int n)
-{
-    int falls = 0;
-    for (int i = 0; i < n; ++i) falls |= start[i + 1] < start[i];
-    return falls == 0;
-}
-
 } // namespace
 
 // Pieces of one length, whatever the number of threads.
@@ -60,7 +52,7 @@ PatternPrint::PatternPrint(const Rows& rows)
 
 bool PatternPrint::matches(const Rows& rows) const
 {
-    if (rows.n != n_ || rows.first(0) != 0 || !ascends(rows.start, n_) || rows.entries() > entries_) return false;
+    if (rows.n != n_ || rows.first(0) != 0 || rows.entries() != entries_) return false;
     return digest(rows.start, (n_ + std::size_t(1)) * sizeof(int)) == starts_ && digest(rows.index, entries_ * sizeof(int)) == columns_;
 }
 
