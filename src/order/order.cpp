@@ -19,13 +19,15 @@ namespace vx {
 
 namespace {
 
-/// Dense rows make a dissection by METIS slow.
-double dense_for_metis(const Pattern& graph)
+int longest_row(const Pattern& graph)
 {
-    int most = 1;
-    for (int v = 0; v < graph.n; ++v) most = std::max(most, graph.start[v + 1] - graph.start[v]);
-    return most >= graph.n / 8 ? 20 : 0;
+    int longest = 0;
+    for (int v = 0; v < graph.n; ++v) longest = std::max(longest, graph.start[v + 1] - graph.start[v]);
+    return longest;
 }
+
+/// Dense rows make a dissection by METIS slow.
+double dense_for_metis(const Pattern& graph) { return std::max(longest_row(graph), 1) >= graph.n / 8 ? 20 : 0; }
 
 /// Nested dissection, our own or that of METIS, with the caller's options for it.
 Ordering dissect_reduced(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
@@ -41,7 +43,8 @@ Ordering dissect_reduced(const Pattern& graph, std::span<const int> weight, cons
     });
 }
 
-/// Minimum degree goes through a row as often as it eliminates one of its neighbours. Rows of more than `longest` entries wait for the end.
+/// Minimum degree goes through a row as often as it eliminates one of its neighbours, on average at most as often as the longest one has
+/// entries. Rows of more than `longest` entries wait for the end.
 double steps_an_entry(const Pattern& graph, double longest)
 {
     double steps = 0;
@@ -57,6 +60,7 @@ double steps_an_entry(const Pattern& graph, double longest)
 double longest_to_eliminate(const Pattern& graph, double most)
 {
     constexpr double bearable = 1500, few = 0.05;           // see bench/solve on matrices with some long rows
+    if (longest_row(graph) <= bearable) return most;
     while (steps_an_entry(graph, most) > bearable) {
         int waiting = 0;
         for (int v = 0; v < graph.n; ++v) waiting += graph.start[v + 1] - graph.start[v] > most / 2;
@@ -151,7 +155,8 @@ std::vector<Range> leaves(std::span<const Range> parts)
 
 bool takes_long_by_minimum_degree(const Pattern& graph)
 {
-    return steps_an_entry(graph, longest_to_eliminate(graph, longest_for_amd(graph.n))) > 500;
+    constexpr int long_time = 500;
+    return longest_row(graph) > long_time && steps_an_entry(graph, longest_to_eliminate(graph, longest_for_amd(graph.n))) > long_time;
 }
 
 Ordering order(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
