@@ -33,17 +33,15 @@ template <class Index> std::vector<int> even_cuts(std::span<const Index> start, 
 
 /// Items sorted by key, those of one key in the order in which they are produced.
 ///
-/// produce(chunk, emit) calls emit(key, item...) for the items of one chunk, in order and twice the same. start[key] becomes the place
-/// of the first item with this key. Between both rounds allocate(count) makes room, then store(place, item...) gets every item.
+/// deal(chunk, next, visit) calls visit(next[key]++, item...) for the items of one chunk, in order and twice the same. start[key] becomes the
+/// place of the first item with this key. Between both rounds allocate(count) makes room, then store(place, item...) gets every item.
 /// The chunks work in parallel; the result is the same for any number of them. More items than an Index can tell are refused.
-template <class Index, class Produce, class Allocate, class Store>
-void group_by_key(std::vector<Index>& start, int keys, int chunks, const Produce& produce, const Allocate& allocate, const Store& store)
+template <class Index, class Deal, class Allocate, class Store>
+void deal_by_key(std::vector<Index>& start, int keys, int chunks, const Deal& deal, const Allocate& allocate, const Store& store)
 {
     std::vector<Index> places(std::size_t(chunks) * keys);      // by chunk and key: first counts, then the next free place
-    for_each_on_team(chunks, chunks, [&](int c) {
-        Index* const count = places.data() + std::size_t(c) * keys;
-        produce(c, [=](int key, const auto&...) { ++count[key]; });
-    });
+    const auto next = [&](int c) { return places.data() + std::size_t(c) * keys; };
+    for_each_on_team(chunks, chunks, [&](int c) { deal(c, next(c), [](const auto&...) {}); });
 
     start.resize(keys + 1);
     std::int64_t sum = 0;
@@ -60,10 +58,17 @@ void group_by_key(std::vector<Index>& start, int keys, int chunks, const Produce
     start[keys] = Index(sum);
     allocate(start[keys]);
 
-    for_each_on_team(chunks, chunks, [&](int c) {
-        Index* const next = places.data() + std::size_t(c) * keys;
-        produce(c, [=, &store](int key, const auto&... item) { store(next[key]++, item...); });
-    });
+    for_each_on_team(chunks, chunks, [&](int c) { deal(c, next(c), store); });
+}
+
+/// The same where produce(chunk, emit) calls emit(key, item...).
+template <class Index, class Produce, class Allocate, class Store>
+void group_by_key(std::vector<Index>& start, int keys, int chunks, const Produce& produce, const Allocate& allocate, const Store& store)
+{
+    const auto deal = [&](int c, Index* next, const auto& visit) {
+        produce(c, [=, &visit](int key, const auto&... item) { visit(next[key]++, item...); });
+    };
+    deal_by_key(start, keys, chunks, deal, allocate, store);
 }
 
 /// The same for a list: key(item) tells the key. Returns where each key begins.

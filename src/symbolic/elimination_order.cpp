@@ -223,14 +223,19 @@ std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const Pair
     return std::move(ordering.domains);
 }
 
-std::vector<char> separate_blocks(Analysis& a, const Rows& rows, std::vector<int>& block)
+std::vector<int> separate_blocks(Analysis& a, const Rows& rows, std::vector<int> block)
 {
     BlockParts parts = arrange_in_parts(rows, a.matched_row, block);
-    if (parts.start.size() > 2) a.part_start = std::move(parts.start);
     const std::vector<int> perm = a.perm;
     distribute(a.n, perm, a.perm, [&](int i) { return block[i]; });
     invert(a.perm, a.position.data());
-    return std::move(parts.large);
+    if (parts.start.size() == 2) return {};
+    std::vector<int> beyond(a.n, a.n);
+    for (std::size_t part = 1; part < parts.start.size(); ++part)
+        for (int k = parts.start[part - 1]; k < parts.start[part]; ++k)
+            if (parts.large[block[a.perm[k]]]) beyond[k] = parts.start[part];
+    a.part_start = std::move(parts.start);
+    return beyond;
 }
 
 } // namespace vx

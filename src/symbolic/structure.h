@@ -18,8 +18,9 @@ std::shared_ptr<Analysis> analyse(const Matrix& matrix, const Plan& plan, const 
 /// often of this one. Returns the leaf domains as positions; domains: how many are wanted.
 std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const Pairs& pairs, const int* perm, int domains, Evaluation& known);
 
-/// Moves diagonal blocks one behind the other. block: by equation; takes their new numbers. Returns which ones are large.
-std::vector<char> separate_blocks(Analysis& a, const Rows& rows, std::vector<int>& block);
+/// Moves diagonal blocks one behind the other. block: by equation. Returns for each row of U the first column that it leaves to other parts.
+/// Empty: it has all of them.
+std::vector<int> separate_blocks(Analysis& a, const Rows& rows, std::vector<int> block);
 
 // supernodes.cpp
 
@@ -30,8 +31,8 @@ void find_supernodes(Analysis& a, const std::vector<int>& parent, const std::vec
 /// The rows of each supernode and the places of its blocks.
 void find_rows(Analysis& a, const Evaluation& known);
 
-/// Adds the rows in which U has entries of other diagonal blocks; for large blocks it has none. block: by equation.
-void add_foreign_rows(Analysis& a, const Rows& rows, const std::vector<int>& block, const std::vector<char>& large);
+/// Adds the rows in which U has entries of other diagonal blocks. upper: as group_input() leaves it.
+void add_foreign_rows(Analysis& a, const InputMap::Part& upper);
 
 /// The leaf domains as supernodes.
 void convert_domains(Analysis& a, const std::vector<Range>& positions);
@@ -46,8 +47,8 @@ void count_operations(Analysis& a);
 // input_map.cpp
 
 /// Tells for each column of L and row of U which entries of the matrix belong there, and their rows or columns in the factor. For symmetric
-/// matrices this needs the order alone, else the supernodes too.
-InputMap group_input(const Analysis& a, const Rows& rows);
+/// matrices this needs the order alone, else the supernodes too. beyond: see separate_blocks().
+InputMap group_input(const Analysis& a, const Rows& rows, const std::vector<int>& beyond);
 
 /// Turns these rows and columns into places in the supernodes.
 void find_places(const Analysis& a, InputMap& map);
