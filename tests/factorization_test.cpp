@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "support/solver.h"
+#include "vextral.h"
 
 namespace vx::test {
 namespace {
@@ -380,6 +381,34 @@ TEST(Factorization, LeavesTheSchurComplementOut)
         p.a.back() = std::nan("");
         EXPECT_EQ(solver.call(22, p), -4);
     }
+}
+
+// The first pivot is so small that most digits of the other equations are lost beside what it adds to them.
+TEST(Factorization, MendsWhatTinyPivotsDoToResults)
+{
+    for (const int type : {1, 3, -2, -4, 6, 11, 13})
+        for (const int perturbation : {0, 3})
+            for (const int schur : {0, 1}) {
+                SCOPED_TRACE(testing::Message() << "type " << type << ", iparm(10) " << perturbation << ", Schur equations " << schur);
+                Problem p = dense(type, 4, {1e-12, 1, 1, 1, 1, 2, 1, 0, 1, 1, 3, 1, 1, 0, 1, 4});
+                Plain solver(type);
+                solver.perm = {1, 2, 3, 4};
+                solver.iparm(5) = solver.iparm(30) = 1;             // one pivot after the other
+                solver.iparm(10) = perturbation;
+                solver.iparm(38) = schur;
+                ASSERT_EQ(solver.call(12, p), 0);
+                EXPECT_EQ(solver.iparm(14), perturbation > 0 && type != 1 && type != 3);
+                EXPECT_NEAR(solver.dparm(33), std::log(schur ? 3 : 14), 1e-10);
+                if (schur) {
+                    int start[2], column;
+                    double s[2];
+                    vextral_get_schur(solver.pt.data(), &solver.maxfct, &solver.mnum, &type, s, start, &column);
+                    EXPECT_NEAR(s[0], 14 / 3., 1e-10);
+                }
+                std::vector<double> b(p.n * p.parts(), 1), x;
+                ASSERT_EQ(solver.call(33, p, b, x), 0);
+                EXPECT_NEAR(solver.dparm(33), std::log(schur ? 3 : 14), 1e-10) << "after a solve";
+            }
 }
 
 /// -1 2 -1, with the diagonal entry of the last equation.

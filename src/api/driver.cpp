@@ -21,6 +21,7 @@
 #include "base/threads.h"
 #include "base/timer.h"
 #include "factor/summary.h"
+#include "inverse/second_factor.h"
 #include "solve/signs.h"
 #include "solve/singular.h"
 #include "solve/sizes.h"
@@ -180,6 +181,8 @@ void Call::factorize()
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot,
                       "the matrix is singular: rounding errors are all that is left of a pivot");
     }
+    if (r_.iparm(Parameter::determinant) == 1) slot.factor->determinant = determinant(analysis, *slot.factor);
+    slot.factor->summary.doubtful = !mend_results(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
     if (int& replaced = slot.factor->summary.perturbed; r_.type == -2 && replaced == 0)
         replaced = mend_inertia(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
     slot.seconds = times_.factorization = wall_seconds() - prepared;
@@ -267,12 +270,12 @@ void Call::return_size()
 void Call::return_numbers()
 {
     const Summary& summary = factor_->summary;
-    if (r_.phase != 33 || r_.iparm(Parameter::perturbed) <= 0) out_.perturbed = summary.perturbed;
+    if (r_.phase != 33 || r_.iparm(Parameter::perturbed) <= 0) out_.perturbed = std::max(summary.perturbed, int(summary.doubtful));
     out_.positive = summary.positive;
     out_.negative = summary.negative;
     out_.schur_size = summary.schur_entries;
     if (r_.iparm(Parameter::determinant) != 1 || factor_->holds != Factor::Holds::factor) return;
-    const Determinant determinant = vx::determinant(*handle_->analysis, *factor_);
+    const Determinant determinant = factor_->determinant ? *factor_->determinant : vx::determinant(*handle_->analysis, *factor_);
     out_.log_determinant = determinant.log;
     if (r_.type == 3 || r_.type == 6 || r_.type == 13) out_.determinant_phase = determinant.phase;
 }

@@ -24,9 +24,16 @@ struct FactorOptions {
 /// What a factorization reports about the matrix.
 struct Summary {
     int perturbed = 0;              // pivots that were replaced
+    bool doubtful = false;          // the determinant or the Schur complement may be wrong without any
     int positive = 0, negative = 0; // real symmetric types only
     double least_pivot = 0, largest_pivot = 0;      // the same, modulus
     std::int64_t schur_entries = 0;
+};
+
+struct Determinant {
+    double log = 0;                 // of the modulus, for the caller's own matrix
+    double phase = 0;               // complex types
+    double least_pivot = 0, largest_pivot = 0;      // as those of the Summary
 };
 
 class EntryTargets;
@@ -42,6 +49,7 @@ struct Factor {
     MatrixType type = MatrixType::real_general;
     FactorOptions options;
     Summary summary;
+    std::optional<Determinant> determinant; // once somebody asked for it
 
     std::vector<int> row_pivot;             // by factor column; empty for Cholesky
     std::vector<int> column_pivot;          // general types: columns are interchanged too

@@ -10,11 +10,6 @@ std::int64_t schur_entries(const Analysis& analysis, MatrixType type);
 /// Inertia and counts of a finished factor, all of it, whichever supernodes were computed last.
 Summary summarize(const Analysis& analysis, const Factor& factor);
 
-struct Determinant {
-    double log = 0;                 // of the modulus, for the caller's own matrix
-    double phase = 0;               // complex types
-};
-
 /// That of a finished factor. Takes as long as a tenth of the factorization of very sparse matrices, so only who wants it asks.
 Determinant determinant(const Analysis& analysis, const Factor& factor);
 

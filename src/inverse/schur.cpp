@@ -3,29 +3,38 @@
 #include <algorithm>
 #include <limits>
 #include <utility>
+#include <vector>
+
+#include "sparse/values.h"
 
 namespace vx {
 
 namespace {
 
-/// Calls visit(row, column, value) for the stored entries, columns ascending inside each row.
-template <class T, class Visit> void for_each_entry(const Analysis& a, const Factor& factor, Visit&& visit)
+/// Calls visit(row, column, value) for the stored entries of some supernodes, columns ascending inside each row. The factor may be const.
+template <class T, class Factor, class Visit> void for_each_entry(const Analysis& a, Factor& factor, Range supernodes, Visit&& visit)
 {
     const int before = a.n - a.plan.schur;
     const bool symmetric = is_symmetric(factor.type);
-    for_each_part(a, factor, a.supernode_of[std::max(before, 0)], [&](const Factor& part, Range supernodes) {
-        for (int s = supernodes.first; s <= supernodes.last; ++s) {
-            const auto rows = a.rows(s);
-            const Block<const T> lower = part.lower_block<T>(a, s);
-            for (int j = 0; j < a.width(s); ++j)
-                for (int i = symmetric ? j : 0; i < int(rows.size()); ++i)
-                    visit(rows[i] - before, a.first(s) + j - before, lower(i, j));
-            if (symmetric) continue;
-            const Block<const T> upper = part.upper_block<T>(a, s);
-            for (int j = 0; j < a.width(s); ++j)
-                for (int i = 0; i < upper.rows; ++i) visit(a.first(s) + j - before, rows[a.width(s) + i] - before, upper(i, j));
-        }
-    });
+    for (int s = supernodes.first; s <= supernodes.last; ++s) {
+        const auto rows = a.rows(s);
+        const auto lower = factor.template lower_block<T>(a, s);
+        for (int j = 0; j < a.width(s); ++j)
+            for (int i = symmetric ? j : 0; i < int(rows.size()); ++i) visit(rows[i] - before, a.first(s) + j - before, lower(i, j));
+        if (symmetric) continue;
+        const auto upper = factor.template upper_block<T>(a, s);
+        for (int j = 0; j < a.width(s); ++j)
+            for (int i = 0; i < upper.rows; ++i) visit(a.first(s) + j - before, rows[a.width(s) + i] - before, upper(i, j));
+    }
+}
+
+int first_supernode(const Analysis& a) { return a.supernode_of[std::max(a.n - a.plan.schur, 0)]; }
+
+/// The same for all of them.
+template <class T, class Visit> void for_each_entry(const Analysis& a, const Factor& factor, Visit&& visit)
+{
+    for_each_part(a, factor, first_supernode(a),
+                  [&](const Factor& part, Range supernodes) { for_each_entry<T>(a, part, supernodes, visit); });
 }
 
 template <class T> void copy_rows(const Analysis& a, const Factor& factor, int* start, int* column, T* values)
@@ -78,6 +87,40 @@ bool add_schur(const Analysis& analysis, const Factor& factor, const SchurWindow
         });
     });
     return true;
+}
+
+void multiply_by_schur(const Analysis& analysis, const Factor& factor, const double* x, double* y)
+{
+    std::fill_n(y, std::ptrdiff_t(analysis.plan.schur) * parts(factor.type), 0.0);
+    with_field(factor.type, factor.options, [&]<class F>(F) {
+        using Wide = typename F::Input;
+        const Wide* const from = reinterpret_cast<const Wide*>(x);
+        Wide* const to = reinterpret_cast<Wide*>(y);
+        const bool symmetric = is_symmetric(factor.type);
+        for_each_entry<typename F::Value>(analysis, factor, [&](int i, int j, Wide value) {
+            to[i] += value * from[j];
+            if (symmetric && i != j) to[j] += Field<Wide, F::hermitian>::mirror(value) * from[i];
+        });
+    });
+}
+
+void replace_schur(const Analysis& analysis, Factor& factor, const Analysis& other_analysis, const Factor& other)
+{
+    std::vector<int> start(analysis.plan.schur + 1), column(other.summary.schur_entries);
+    std::vector<double> values(column.size() * parts(other.type));
+    copy_schur(other_analysis, other, start.data(), column.data(), values.data());
+    with_field(factor.type, factor.options, [&]<class F>(F) {
+        using Wide = typename F::Input;
+        const Wide* const from = reinterpret_cast<const Wide*>(values.data());
+        const bool upper = is_symmetric(other.type);
+        for_each_entry<typename F::Value>(analysis, factor, {first_supernode(analysis), analysis.supernodes() - 1},
+                                          [&](int i, int j, typename F::Value& value) {
+            if (upper) std::swap(i, j);
+            const auto end = column.begin() + start[i + 1] - 1, found = std::lower_bound(column.begin() + start[i] - 1, end, j + 1);
+            const Wide better = found != end && *found == j + 1 ? from[found - column.begin()] : 0;
+            value = typename F::Value(upper ? Field<Wide, F::hermitian>::mirror(better) : better);
+        });
+    });
 }
 
 } // namespace vx

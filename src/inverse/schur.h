@@ -23,4 +23,11 @@ struct SchurWindow {
 /// diagonal. False: S is not full, and nothing is changed.
 bool add_schur(const Analysis& analysis, const Factor& factor, const SchurWindow& window);
 
+/// y := S·x, complex values as pairs.
+void multiply_by_schur(const Analysis& analysis, const Factor& factor, const double* x, double* y);
+
+/// Puts the Schur complement that another factor of the same matrix found in place of a factor's own, which is not in files. The other
+/// one is in double precision, of the same type or a general one, and its Schur complement is no larger than copy_schur() can take.
+void replace_schur(const Analysis& analysis, Factor& factor, const Analysis& other_analysis, const Factor& other);
+
 } // namespace vx

@@ -1,0 +1,207 @@
+#include "inverse/second_factor.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <limits>
+#include <new>
+
+#include "base/error.h"
+#include "base/vector.h"
+#include "factor/summary.h"
+#include "inverse/schur.h"
+#include "solve/sizes.h"
+#include "solve/solve.h"
+#include "sparse/arrange.h"
+#include "sparse/product.h"
+#include "sparse/values.h"
+
+namespace vx {
+
+namespace {
+
+/// Solves equations with random solutions, in order to see how well a factor F fits its matrix A.
+class Trial {
+public:
+    Trial(const Matrix& matrix, const Analysis& a, const Factor& factor, int threads)
+        : matrix_(matrix), a_(a), factor_(factor), threads_(threads), parts_(parts(matrix.type)), leading_(a.n - a.plan.schur),
+          single_(factor.options.single_precision), product_(matrix, false, threads), x_(size(a.n)), b_(size(a.n)), rest_(size(a.n)),
+          terms_(a.n)
+    {
+    }
+
+    /// The logarithms of both determinants differ by about the trace of F⁻¹·A - I. That may also be large when A is nearly singular, but
+    /// then the equations hold.
+    bool has_determinant()
+    {
+        const double noise = single_ ? 1e-6 : 1e-13, misfit = solve_random();
+        const bool fits = misfit <= noise && factor_.summary.perturbed == 0;
+        return fits || off_ <= (single_ ? 1e-2 : 1e-5);
+    }
+
+    /// Whether the last equations of A·(y, x) = (0, S·x) hold, too.
+    bool has_schur()
+    {
+        sizes_ = all_equal(a_.n, 1);
+        fit_sizes(sizes_, matrix_, passes);
+        choose(leading_, a_.n);
+        product_.multiply(1, x_.data(), b_.data());
+        for (std::size_t i = 0; i < size(leading_); ++i) b_[i] = -b_[i];
+        solve_leading();
+        std::fill_n(b_.data(), size(leading_), 0.0);
+        multiply_by_schur(a_, factor_, &x_[size(leading_)], &b_[size(leading_)]);
+        return misfit(a_.n) <= (single_ ? 1e-4 : factor_.summary.perturbed > 0 ? 1e-8 : 1e-10);
+    }
+
+private:
+    static constexpr int passes = 6;
+
+    std::size_t size(int equations) const { return std::size_t(equations) * parts_; }
+
+    /// Solves A·y = A·x for the unknowns that were eliminated; returns the misfit.
+    double solve_random()
+    {
+        sizes_ = all_equal(a_.n, 1);
+        if (!factor_.scaling) fit_sizes(sizes_, matrix_, passes);
+        else
+            for (int i = 0; i < a_.n; ++i) {
+                sizes_.row[i] /= factor_.scaling->row[i];
+                sizes_.column[i] /= factor_.scaling->column[i];
+            }
+        choose(0, leading_);
+        product_.multiply(1, x_.data(), b_.data());
+        const Buffer<double> exact(x_);
+        solve_leading();
+        double trace = 0, square = 0;
+        for (std::size_t i = 0; i < size(leading_); ++i) {
+            const double unit = sizes_.column[i / parts_], change = (x_[i] - exact[i]) * unit;
+            trace += change * exact[i] * unit;
+            square += change * change;
+        }
+        off_ = std::abs(trace) + std::sqrt(square);
+        return misfit(leading_);
+    }
+
+    /// Random signs, in the units of the unknowns; the others are 0.
+    void choose(int first, int end)
+    {
+        std::uint64_t random = 1;
+        std::fill_n(x_.data(), x_.size(), 0.0);
+        for (std::size_t i = size(first); i < size(end); ++i) {
+            random = random * 6364136223846793005 + 1442695040888963407;
+            x_[i] = (random >> 63 ? 1 : -1) / sizes_.column[i / parts_];
+        }
+    }
+
+    void solve_leading()
+    {
+        solve(a_, factor_, {.threads = threads_}, 1, b_.data(), rest_.data());
+        std::copy_n(rest_.data(), size(leading_), x_.data());
+    }
+
+    /// The largest residual of the first equations in relation to their terms. Those of small terms hold little but errors of others.
+    double misfit(int equations)
+    {
+        Fit all;
+        product_.residual(1, x_.data(), b_.data(), rest_.data(), &all, terms_.data());
+        double result = 0;
+        for (int i = 0; i < equations; ++i) {
+            const double rest = parts_ == 1 ? std::abs(rest_[i]) : std::hypot(rest_[2 * i], rest_[2 * i + 1]);
+            if (!std::isfinite(rest)) return std::numeric_limits<double>::infinity();
+            result = std::max(result, rest / std::max(terms_[i], sizes_.row[i]));
+        }
+        return result;
+    }
+
+    const Matrix& matrix_;
+    const Analysis& a_;
+    const Factor& factor_;
+    const int threads_, parts_, leading_;
+    const bool single_;
+    Product product_;
+    Sizes sizes_;
+    Buffer<double> x_, b_, rest_, terms_;
+    double off_ = 0;                            // about the trace
+};
+
+/// Whether pivots are of so similar sizes that nothing grew.
+bool has_even_pivots(const Factor& factor, const Determinant& pivots, double least)
+{
+    return factor.summary.perturbed == 0 && pivots.least_pivot > least * pivots.largest_pivot;
+}
+
+bool seems_right(const Matrix& matrix, const Analysis& a, const Factor& factor, int threads)
+{
+    const bool has_schur = a.plan.schur > 0;
+    if (has_even_pivots(factor, factor.determinant ? *factor.determinant : determinant(a, factor), has_schur ? 1e-5 : 1e-7)) return true;
+    Trial trial(matrix, a, factor, threads);
+    return (!factor.determinant || trial.has_determinant()) && (!has_schur || trial.has_schur());
+}
+
+/// A matrix with both triangles, as a general one.
+class General {
+public:
+    explicit General(const Matrix& matrix) : matrix_(matrix)
+    {
+        matrix_.type = is_complex(matrix.type) ? MatrixType::complex_general : MatrixType::real_general;
+        if (!is_symmetric(matrix.type)) return;
+        const int parts = vx::parts(matrix.type);
+        both_ = expand_triangle(matrix.rows);
+        values_ = Buffer<double>(both_.column.size() * parts);
+        for (int i = 0; i < matrix.rows.n; ++i)
+            for (int k = both_.start[i]; k < both_.start[i + 1]; ++k) {
+                double* const value = &values_[std::size_t(k) * parts];
+                std::copy_n(matrix.values + std::ptrdiff_t(both_.source[k]) * parts, parts, value);
+                if (is_hermitian(matrix.type) && both_.column[k] < i) value[1] = -value[1];
+            }
+        matrix_.rows = both_;
+        matrix_.values = values_.data();
+    }
+    operator const Matrix&() const { return matrix_; }
+
+private:
+    Matrix matrix_;
+    Arranged both_;
+    Buffer<double> values_;
+};
+
+/// Takes both results from a factor of the same equations with other pivots. Returns whether that one is better.
+bool replace_results(const Matrix& matrix, const Analysis& analysis, Factor& factor, int threads)
+{
+    const int schur = analysis.plan.schur;
+    const Plan plan{.type = matrix.type, .threads = threads, .matching = Plan::Matching::pairs, .scaling = true, .schur = schur};
+    const auto other_analysis = analyse(matrix, plan, nullptr);
+    constexpr int most = 10;                    // callers have not provided for much more memory
+    if (other_analysis->fill_in() > most * analysis.fill_in()) return false;
+    if (schur_entries(*other_analysis, matrix.type) >= std::numeric_limits<int>::max()) return false;
+    Factor other;
+    factorize({.analysis = *other_analysis,
+               .matrix = matrix,
+               .options = {.perturbation = 13, .pairs = true},
+               .scaling = other_analysis->scaling,
+               .threads = threads}, other);
+    const Determinant better = determinant(*other_analysis, other);
+    // Small pivots of a general type mean that the matrix is nearly singular: its columns change places, too.
+    if (!has_even_pivots(other, better, is_symmetric(matrix.type) ? 1e-10 : 0)) return false;
+    if (factor.determinant) factor.determinant = better;
+    if (schur > 0) replace_schur(analysis, factor, *other_analysis, other);
+    return true;
+}
+
+} // namespace
+
+bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor, int threads)
+{
+    const bool wanted = factor.determinant || analysis.plan.schur > 0;
+    if (!wanted || is_positive(factor.type) || factor.files || factor.options.only_marked) return true;
+    if (seems_right(matrix, analysis, factor, threads)) return true;
+    try {
+        if (is_symmetric(factor.type) && replace_results(matrix, analysis, factor, threads)) return true;
+        return replace_results(General(matrix), analysis, factor, threads);
+    } catch (const Failure&) {
+    } catch (const std::bad_alloc&) {
+    }
+    return false;
+}
+
+} // namespace vx
