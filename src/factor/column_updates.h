@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "symbolic/analysis.h"
@@ -58,6 +59,11 @@ struct ColumnUpdates {
         }
         columns.back().first_update = int(updates.size());
         count_lone_columns();
+    }
+
+    std::span<const Update> updates_of(int s) const
+    {
+        return {updates.data() + columns[s].first_update, updates.data() + columns[s + 1].first_update};
     }
 
     /// Else places would need more room. For narrow columns there are updates by all sources, for other supernodes by narrow ones.
