@@ -56,6 +56,13 @@ TEST(Ordering, MinimumDegreeDoesNotGoThroughLongRowsAgainAndAgain)
     for (const auto method : {Plan::Method::minimum_degree, Plan::Method::amd}) expect_valid(graph, order(graph, {}, {.method = method}), 0);
 }
 
+OrderedGraph in_order(const Pattern& graph, const std::vector<int>& perm)
+{
+    std::vector<int> position(graph.n);
+    invert(perm, position.data());
+    return renumbered(graph, perm, position);
+}
+
 /// Nothing fills a tree when its leaves go first, nor one whose points have two unknowns each.
 TEST(Ordering, NetworksGetNoNeedlessFill)
 {
@@ -70,11 +77,9 @@ TEST(Ordering, NetworksGetNoNeedlessFill)
         const Ordering ordering = order(graph, {}, {.method = Plan::Method::amd});
         expect_valid(graph, ordering, 0);
 
-        std::vector<int> position(graph.n);
-        invert(ordering.perm, position.data());
-        const OrderedGraph ordered = renumbered(graph, ordering.perm, position);
-        const FactorShape shape = factor_shape(ordered);
+        const FactorShape shape = evaluate(graph, ordering.perm, 1).shape;
         EXPECT_EQ(std::accumulate(shape.count.begin(), shape.count.end(), 0), graph.n + graph.entries() / 2);
+        const OrderedGraph ordered = in_order(graph, ordering.perm);
         EXPECT_EQ(shape.parent, elimination_tree(ordered));
         EXPECT_EQ(shape.count, column_counts(ordered, shape.parent));
     }
@@ -86,7 +91,7 @@ TEST(FactorShape, IsTheSameForEveryTeam)
     for (const auto& c : every_kind_of_graph()) graphs.push_back(c.graph);
     for (const Pattern& graph : graphs)
         for (const auto method : {Plan::Method::dissection, Plan::Method::amd}) {
-            const OrderedGraph ordered = evaluate(graph, order(graph, {}, {.method = method}).perm, 1).graph;
+            const OrderedGraph ordered = in_order(graph, order(graph, {}, {.method = method}).perm);
             const std::vector<int> parent = elimination_tree(ordered);
             EXPECT_EQ(elimination_tree(ordered, 4), parent) << graph.n << " vertices";
             EXPECT_EQ(column_counts(ordered, parent, 4), column_counts(ordered, parent)) << graph.n << " vertices";

@@ -86,7 +86,7 @@ void find_structure(Analysis& a, const Matrix& matrix, const Pairs& pairs, const
     }
     a.seconds.ordering = watch.lap();
     const auto find_factor = [&] {
-        if (known.perm != a.perm) known = evaluate(graph, a.perm, a.plan.threads);
+        if (known.perm != a.perm) known = evaluate(graph, a.perm, a.plan.threads, a.operations);
         const std::size_t evaluation_bytes = 2 * graph_bytes;
         a.peak_bytes = a.bytes() + graph_bytes + std::max(a.peak_bytes, evaluation_bytes);
         graph = {};

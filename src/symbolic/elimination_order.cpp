@@ -217,6 +217,7 @@ std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const Pair
         a.marked = a.n - before.back();
     }
     a.peak_bytes = ordering.bytes;
+    a.operations = ordering.operations;
     a.perm = std::move(ordering.perm);
     a.position.resize(a.n);
     invert(a.perm, a.position.data());

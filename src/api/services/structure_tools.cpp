@@ -159,6 +159,7 @@ EXPORT void symfct_vextral_(const int* n, const int*, const int*, const int* xad
         a.row_start = from_0<std::int64_t>(xlindx, *nsuper + 1);
         vx::Evaluation known = vx::evaluate(graph, a.perm, 1);
         known.shape.entries = {};                           // the columns of the caller's supernodes may differ
+        known.graph = renumbered(graph, a.perm, a.position);
         if (!std::equal(known.shape.count.begin(), known.shape.count.end(), colcount)) {
             *iflag = -2;
             return;
