@@ -21,7 +21,7 @@
 #include "base/threads.h"
 #include "base/timer.h"
 #include "factor/summary.h"
-#include "inverse/second_factor.h"
+#include "inverse/results.h"
 #include "solve/signs.h"
 #include "solve/singular.h"
 #include "solve/sizes.h"

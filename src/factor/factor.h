@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -37,6 +38,14 @@ struct Determinant {
 };
 
 class EntryTargets;
+struct SecondFactor;
+
+/// What solves, which may run side by side, keep once one of them needed it.
+struct Reserve {
+    std::mutex mutex;
+    bool tried = false;
+    std::shared_ptr<const SecondFactor> factor;     // null: there is none
+};
 
 /// The numerical factor of one matrix number. Solves only read it, so threads may share it.
 ///
@@ -57,6 +66,7 @@ struct Factor {
     std::shared_ptr<const Scaling> scaling; // the one that was applied; null: none
     std::uint64_t matrix = 0;               // the fingerprint of its values
     double largest = 0;                     // modulus among them, for types without matching
+    std::shared_ptr<Reserve> reserve;       // only where pivots were replaced
     std::shared_ptr<const EntryTargets> targets;        // null: this is no small factor that was computed again
 
     Buffer<std::byte> lower, upper;         // values in the factor's own precision, laid out by the Analysis

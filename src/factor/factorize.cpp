@@ -156,6 +156,7 @@ void factorize(const Job& job, Factor& factor)
     const bool again = factor.holds == Factor::Holds::factor && factor.scaling == scaling && active.empty();
     factor.holds = Factor::Holds::nothing;
     factor.determinant.reset();
+    factor.reserve.reset();
     factor.type = type;
     factor.options = job.options;
     factor.scaling = scaling;
@@ -184,6 +185,7 @@ void factorize(const Job& job, Factor& factor)
         });
     });
     factor.summary = summarize(a, factor);
+    if (factor.summary.perturbed > 0) factor.reserve = std::make_shared<Reserve>();
     factor.holds = Factor::Holds::factor;
 }
 

@@ -1,18 +1,16 @@
-#include "inverse/second_factor.h"
+#include "inverse/results.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <limits>
-#include <new>
 
-#include "base/error.h"
 #include "base/vector.h"
 #include "factor/summary.h"
 #include "inverse/schur.h"
+#include "solve/second_factor.h"
 #include "solve/sizes.h"
 #include "solve/solve.h"
-#include "sparse/arrange.h"
 #include "sparse/product.h"
 #include "sparse/values.h"
 
@@ -138,68 +136,23 @@ bool seems_right(const Matrix& matrix, const Analysis& a, const Factor& factor, 
     return (!factor.determinant || trial.has_determinant()) && (!has_schur || trial.has_schur());
 }
 
-/// A matrix with both triangles, as a general one.
-class General {
-public:
-    explicit General(const Matrix& matrix) : matrix_(matrix)
-    {
-        matrix_.type = is_complex(matrix.type) ? MatrixType::complex_general : MatrixType::real_general;
-        if (!is_symmetric(matrix.type)) return;
-        const int parts = vx::parts(matrix.type);
-        both_ = expand_triangle(matrix.rows);
-        values_ = Buffer<double>(both_.column.size() * parts);
-        for (int i = 0; i < matrix.rows.n; ++i)
-            for (int k = both_.start[i]; k < both_.start[i + 1]; ++k) {
-                double* const value = &values_[std::size_t(k) * parts];
-                std::copy_n(matrix.values + std::ptrdiff_t(both_.source[k]) * parts, parts, value);
-                if (is_hermitian(matrix.type) && both_.column[k] < i) value[1] = -value[1];
-            }
-        matrix_.rows = both_;
-        matrix_.values = values_.data();
-    }
-    operator const Matrix&() const { return matrix_; }
-
-private:
-    Matrix matrix_;
-    Arranged both_;
-    Buffer<double> values_;
-};
-
-/// Takes both results from a factor of the same equations with other pivots. Returns whether that one is better.
-bool replace_results(const Matrix& matrix, const Analysis& analysis, Factor& factor, int threads)
-{
-    const int schur = analysis.plan.schur;
-    const Plan plan{.type = matrix.type, .threads = threads, .matching = Plan::Matching::pairs, .scaling = true, .schur = schur};
-    const auto other_analysis = analyse(matrix, plan, nullptr);
-    constexpr int most = 10;                    // callers have not provided for much more memory
-    if (other_analysis->fill_in() > most * analysis.fill_in()) return false;
-    if (schur_entries(*other_analysis, matrix.type) >= std::numeric_limits<int>::max()) return false;
-    Factor other;
-    factorize({.analysis = *other_analysis,
-               .matrix = matrix,
-               .options = {.perturbation = 13, .pairs = true},
-               .scaling = other_analysis->scaling,
-               .threads = threads}, other);
-    const Determinant better = determinant(*other_analysis, other);
-    // Small pivots of a general type mean that the matrix is nearly singular: its columns change places, too.
-    if (!has_even_pivots(other, better, is_symmetric(matrix.type) ? 1e-10 : 0)) return false;
-    if (factor.determinant) factor.determinant = better;
-    if (schur > 0) replace_schur(analysis, factor, *other_analysis, other);
-    return true;
-}
-
 } // namespace
 
 bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor, int threads)
 {
-    const bool wanted = factor.determinant || analysis.plan.schur > 0;
-    if (!wanted || is_positive(factor.type) || factor.files || factor.options.only_marked) return true;
+    const int schur = analysis.plan.schur;
+    if ((!factor.determinant && schur == 0) || is_positive(factor.type) || factor.files || factor.options.only_marked) return true;
     if (seems_right(matrix, analysis, factor, threads)) return true;
-    try {
-        if (is_symmetric(factor.type) && replace_results(matrix, analysis, factor, threads)) return true;
-        return replace_results(General(matrix), analysis, factor, threads);
-    } catch (const Failure&) {
-    } catch (const std::bad_alloc&) {
+    auto other = factorize_again(matrix, analysis, factor, threads);
+    while (other) {
+        const Determinant better = determinant(*other->analysis, other->factor);
+        // Small pivots of a general type mean that the matrix is nearly singular.
+        if (has_even_pivots(other->factor, better, is_symmetric(other->factor.type) ? 1e-10 : 0)) {
+            if (factor.determinant) factor.determinant = better;
+            if (schur > 0) replace_schur(analysis, factor, *other->analysis, other->factor);
+            return true;
+        }
+        other = factorize_again(matrix, *other->analysis, other->factor, threads);
     }
     return false;
 }

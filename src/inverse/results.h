@@ -5,9 +5,8 @@
 namespace vx {
 
 /// Solutions are refined, but callers take the determinant and the Schur complement as the factor has them. So this looks whether tiny or
-/// replaced pivots spoiled either in a new factor; the determinant counts once it has been found. If so, both come from a second factor,
-/// whose equations are matched and scaled. Returns whether they are right then. Costs a solve where pivots are of very different size, else
-/// nothing.
+/// replaced pivots spoiled either in a new factor; the determinant counts once it has been found. If so, both come from a second factor.
+/// Returns whether they are right then. Costs a solve where pivots are of very different size, else nothing.
 bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor, int threads);
 
 } // namespace vx

@@ -1,0 +1,82 @@
+#include "solve/second_factor.h"
+
+#include <algorithm>
+#include <limits>
+#include <new>
+#include <utility>
+
+#include "base/error.h"
+#include "factor/summary.h"
+#include "sparse/arrange.h"
+#include "sparse/values.h"
+
+namespace vx {
+
+namespace {
+
+/// A matrix with both triangles, as a general one.
+class General {
+public:
+    explicit General(const Matrix& matrix) : matrix_(matrix)
+    {
+        matrix_.type = is_complex(matrix.type) ? MatrixType::complex_general : MatrixType::real_general;
+        if (!is_symmetric(matrix.type)) return;
+        const int parts = vx::parts(matrix.type);
+        both_ = expand_triangle(matrix.rows);
+        values_ = Buffer<double>(both_.column.size() * parts);
+        for (int i = 0; i < matrix.rows.n; ++i)
+            for (int k = both_.start[i]; k < both_.start[i + 1]; ++k) {
+                double* const value = &values_[std::size_t(k) * parts];
+                std::copy_n(matrix.values + std::ptrdiff_t(both_.source[k]) * parts, parts, value);
+                if (is_hermitian(matrix.type) && both_.column[k] < i) value[1] = -value[1];
+            }
+        matrix_.rows = both_;
+        matrix_.values = values_.data();
+    }
+    operator const Matrix&() const { return matrix_; }
+
+private:
+    Matrix matrix_;
+    Arranged both_;
+    Buffer<double> values_;
+};
+
+std::unique_ptr<SecondFactor> factorize_matched(const Matrix& matrix, const Analysis& first, const Factor& factor, int threads)
+{
+    const int schur = first.plan.schur;
+    const Plan plan{.type = matrix.type, .threads = threads, .matching = Plan::Matching::pairs, .scaling = true, .schur = schur};
+    auto result = std::make_unique<SecondFactor>();
+    result->analysis = analyse(matrix, plan, nullptr);
+    const Analysis& a = *result->analysis;
+    constexpr int most = 10;                    // callers have not provided for much more memory
+    if (a.fill_in() > most * first.fill_in() || schur_entries(a, matrix.type) >= std::numeric_limits<int>::max()) return nullptr;
+    const FactorOptions options{.perturbation = 13, .pairs = true};
+    factorize({.analysis = a, .matrix = matrix, .options = options, .scaling = a.scaling, .threads = threads}, result->factor);
+    result->factor.matrix = factor.matrix;      // however its values are stored
+    return result;
+}
+
+} // namespace
+
+std::unique_ptr<SecondFactor> factorize_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
+{
+    const bool matched = analysis.plan.matching != Plan::Matching::none && analysis.plan.scaling;
+    if (is_positive(factor.type) || factor.files || (is_general(factor.type) && matched)) return nullptr;
+    try {
+        const bool symmetric = is_symmetric(factor.type) && !(matched && factor.options.pairs);
+        return symmetric ? factorize_matched(matrix, analysis, factor, threads) : factorize_matched(General(matrix), analysis, factor, threads);
+    } catch (const Failure&) {
+    } catch (const std::bad_alloc&) {
+    }
+    return nullptr;
+}
+
+std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
+{
+    if (!factor.reserve) return factorize_again(matrix, analysis, factor, threads);
+    const std::lock_guard lock(factor.reserve->mutex);
+    if (!std::exchange(factor.reserve->tried, true)) factor.reserve->factor = factorize_again(matrix, analysis, factor, threads);
+    return factor.reserve->factor;
+}
+
+} // namespace vx

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "factor/factor.h"
+
+namespace vx {
+
+/// Another factor of a matrix, whose pivots are found in another way.
+struct SecondFactor {
+    std::shared_ptr<const Analysis> analysis;
+    Factor factor;
+};
+
+/// For a factor that tiny or replaced pivots spoiled: a new one whose equations are matched and scaled. It has the same type when that is
+/// symmetric and has not been tried yet, else a general one, in which rows and columns change places. Null when there is no better way, no
+/// memory, or when it would take far more of it than the first factor.
+std::unique_ptr<SecondFactor> factorize_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
+
+/// The same for solves, which keep it for later ones where pivots were replaced.
+std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
+
+} // namespace vx
