@@ -265,7 +265,8 @@ private:
     void update_by_column(const Supernode<T>& node, std::span<const ColumnUpdates::Update> updates)
     {
         const std::uint8_t* const places = entered_->places.data();
-        const T *const lower_values = factor_.lower_block<T>(a_, 0).data, *const upper_values = Family::symmetric ? nullptr : factor_.upper_block<T>(a_, 0).data;
+        const T* const lower_values = factor_.lower_block<T>(a_, 0).data;
+        const T* const upper_values = Family::symmetric ? nullptr : factor_.upper_block<T>(a_, 0).data;
         const Block<T> square = node.square, right = node.right;
         for (const ColumnUpdates::Update& update : updates) {
             const std::uint8_t* const place = places + update.places;

@@ -43,8 +43,8 @@ Ordering dissect_reduced(const Pattern& graph, std::span<const int> weight, cons
     });
 }
 
-/// Minimum degree goes through a row as often as it eliminates one of its neighbours, on average at most as often as the longest one has
-/// entries. Rows of more than `longest` entries wait for the end.
+/// Minimum degree goes through a row as often as it eliminates one of its neighbours, on average at most as often as the longest
+/// one has entries. Rows of more than `longest` entries wait for the end.
 double steps_an_entry(const Pattern& graph, double longest)
 {
     double steps = 0;
@@ -156,7 +156,8 @@ std::vector<Range> leaves(std::span<const Range> parts)
 bool takes_long_by_minimum_degree(const Pattern& graph)
 {
     constexpr int long_time = 500;
-    return longest_row(graph) > long_time && steps_an_entry(graph, longest_to_eliminate(graph, longest_for_amd(graph.n))) > long_time;
+    if (longest_row(graph) <= long_time) return false;
+    return steps_an_entry(graph, longest_to_eliminate(graph, longest_for_amd(graph.n))) > long_time;
 }
 
 Ordering order(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)

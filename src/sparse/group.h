@@ -33,9 +33,10 @@ template <class Index> std::vector<int> even_cuts(std::span<const Index> start, 
 
 /// Items sorted by key, those of one key in the order in which they are produced.
 ///
-/// deal(chunk, next, visit) calls visit(next[key]++, item...) for the items of one chunk, in order and twice the same. start[key] becomes the
-/// place of the first item with this key. Between both rounds allocate(count) makes room, then store(place, item...) gets every item.
-/// The chunks work in parallel; the result is the same for any number of them. More items than an Index can tell are refused.
+/// deal(chunk, next, visit) calls visit(next[key]++, item...) for the items of one chunk, in order and twice the same. start[key]
+/// becomes the place of the first item with this key. Between both rounds allocate(count) makes room, then store(place, item...)
+/// gets every item. The chunks work in parallel; the result is the same for any number of them. More items than an Index can tell
+/// are refused.
 template <class Index, class Deal, class Allocate, class Store>
 void deal_by_key(std::vector<Index>& start, int keys, int chunks, const Deal& deal, const Allocate& allocate, const Store& store)
 {
@@ -63,7 +64,8 @@ void deal_by_key(std::vector<Index>& start, int keys, int chunks, const Deal& de
 
 /// The same where produce(chunk, emit) calls emit(key, item...).
 template <class Index, class Produce, class Allocate, class Store>
-void group_by_key(std::vector<Index>& start, int keys, int chunks, const Produce& produce, const Allocate& allocate, const Store& store)
+void group_by_key(std::vector<Index>& start, int keys, int chunks, const Produce& produce, const Allocate& allocate,
+                  const Store& store)
 {
     const auto deal = [&](int c, Index* next, const auto& visit) {
         produce(c, [=, &visit](int key, const auto&... item) { visit(next[key]++, item...); });

@@ -73,7 +73,7 @@ struct Analysis {
                                             // there is one part
     int longest_chain = 0;                  // columns that could be one supernode but for the cap on its width
     std::vector<std::int64_t> row_start;    // supernodes()+1, into row_index
-    Buffer<int> row_index;
+    Buffer<int> row_index;                  // ascending, but for what single equations have in other blocks
     std::vector<std::int64_t> lower_start;  // supernodes()+1, positions of the blocks among the values of L
     std::vector<std::int64_t> upper_start;  // the same for U; all 0 for symmetric types
 

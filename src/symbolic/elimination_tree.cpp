@@ -262,7 +262,8 @@ std::vector<int> column_counts(const OrderedGraph& graph, const std::vector<int>
 namespace {
 
 /// Visits every entry of the factor, row by row. Returns false when there are more than so many.
-bool visit_factor(const Pattern& graph, std::span<const int> perm, std::span<const int> position, std::int64_t most, FactorShape& shape)
+bool visit_factor(const Pattern& graph, std::span<const int> perm, std::span<const int> position, std::int64_t most,
+                  FactorShape& shape)
 {
     Buffer<int> entries(most + 2 * std::int64_t(graph.n));
     std::vector<int> parent(graph.n, -1), count(graph.n, 1), seen(graph.n, -1), before(graph.n);
@@ -270,8 +271,8 @@ bool visit_factor(const Pattern& graph, std::span<const int> perm, std::span<con
     constexpr int ahead = 8;                // rows whose neighbours come from memory meanwhile
     for (int i = 0; i < graph.n; ++i) {
         if (i + ahead < graph.n) __builtin_prefetch(graph.index.data() + graph.start[perm[i + ahead]]);
-        int* end = before.data();
-        for (int p = graph.start[perm[i]], last = graph.start[perm[i] + 1]; p < last; ++p) {       // no branch, which would be guessed wrongly
+        int* end = before.data();           // no branch here, which would be guessed wrongly
+        for (int p = graph.start[perm[i]], last = graph.start[perm[i] + 1]; p < last; ++p) {
             *end = position[graph.index[p]];
             end += *end < i;
         }
@@ -299,8 +300,8 @@ double Evaluation::operations() const
     return sum;
 }
 
-// Factors with hardly more entries than the matrix, as of networks, are visited in less time than the other methods need. The squares of the
-// column lengths tell where there are too many; see bench/solve.
+// Factors with hardly more entries than the matrix, as of networks, are visited in less time than the other methods need. The
+// squares of the column lengths tell where there are too many; see bench/solve.
 Evaluation evaluate(const Pattern& graph, std::vector<int> perm, int threads, double operations)
 {
     constexpr int most_to_visit = 300000;               // other phases take most of the time of larger ones

@@ -11,13 +11,14 @@ namespace {
 /// Deals out the entries of the caller's matrix to lists: columns of L, then rows of U, then rows of what lies between parts.
 class Dealer {
 public:
-    Dealer(const Analysis& a, const Rows& rows, const std::vector<int>& beyond) : a_(a), rows_(rows), beyond_(beyond), factor_row_(a.n)
+    Dealer(const Analysis& a, const Rows& rows, const std::vector<int>& beyond)
+        : a_(a), rows_(rows), beyond_(beyond), factor_row_(a.n)
     {
         for (int k = 0; k < a.n; ++k) factor_row_[a.row_of(a.perm[k])] = k;
     }
 
-    /// Calls visit(place, entry, other) for those in the rows first .. end-1. next: by list the next free place; other: the row or column in
-    /// the factor that the list doesn't tell.
+    /// Calls visit(place, entry, other) for those in the rows first .. end-1. next: by list the next free place; other: the row
+    /// or column in the factor that the list doesn't tell.
     template <class Visit> void deal(int first, int end, int* next, const Visit& visit) const
     {
         if (is_symmetric(a_.plan.type)) deal<true, false>(first, end, next, visit);
@@ -26,8 +27,8 @@ public:
     }
 
 private:
-    /// Some lists get entries of one row alone, which are counted apart: each sum in memory would wait for the last one. Both results of each
-    /// comparison are equally likely here: selections cost far less than branches.
+    /// Some lists get entries of one row alone, which are counted apart: each sum in memory would wait for the last one. Both
+    /// results of each comparison are equally likely here: selections cost far less than branches.
     template <bool triangle, bool parts, class Visit> void deal(int first, int end, int* next, const Visit& visit) const
     {
         const Rows rows = rows_;

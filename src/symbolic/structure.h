@@ -14,12 +14,13 @@ std::shared_ptr<Analysis> analyse(const Matrix& matrix, const Plan& plan, const 
 
 // elimination_order.cpp
 
-/// perm, position, marked, in operations about how many there are, if that is known, and in peak_bytes what that took. perm: what the caller
-/// handed in. known: what some order makes of some graph, often of this one. Returns the leaf domains as positions; domains: how many are wanted.
+/// perm, position, marked, in operations about how many there are, if that is known, and in peak_bytes what that took. perm: what
+/// the caller handed in. known: what some order makes of some graph, often of this one. Returns the leaf domains as positions;
+/// domains: how many are wanted.
 std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const Pairs& pairs, const int* perm, int domains, Evaluation& known);
 
-/// Moves diagonal blocks one behind the other. block: by equation. Returns for each row of U the first column that it leaves to other parts.
-/// Empty: it has all of them.
+/// Moves diagonal blocks one behind the other. block: by equation. Returns for each row of U the first column that it leaves to
+/// other parts. Empty: it has all of them.
 std::vector<int> separate_blocks(Analysis& a, const Rows& rows, std::vector<int> block);
 
 // supernodes.cpp

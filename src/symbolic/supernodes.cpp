@@ -178,8 +178,9 @@ void add_foreign_rows(Analysis& a, const InputMap::Part& upper)
     std::int64_t lower_start = 0, upper_start = 0;
     for (int s = 0; s < a.supernodes(); ++s) {
         const int width = a.width(s), height = a.height(s);
-        const std::span<const int> entries(upper.place.data() + upper.first[a.first(s)], upper.place.data() + upper.first[a.first(s + 1)]);
-        if (height == 1 && children.first[s] == -1) {       // a single equation. Nobody looks for rows there, so they need no order
+        const int begin = upper.first[a.first(s)], end = upper.first[a.first(s + 1)];
+        const std::span<const int> entries(upper.place.data() + begin, upper.place.data() + end);
+        if (height == 1 && children.first[s] == -1) {       // a single equation: nobody looks for rows there, they need no order
             index.push_back(a.first(s));
             index.insert(index.end(), entries.begin(), entries.end());
         } else {

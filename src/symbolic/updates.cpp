@@ -41,9 +41,11 @@ void count_operations(Analysis& a)
     const bool symmetric = is_symmetric(a.plan.type);
     const auto of_square = [=](std::int64_t width) {
         const double cube = double(width) * double(width) * double(width);
-        return (symmetric ? cube : 2 * cube) / 3 - double(width * width / (symmetric ? 4 : 2)) + double(5 * width / (symmetric ? 12 : 6));
+        const double square = double(width * width / (symmetric ? 4 : 2)), linear = double(5 * width / (symmetric ? 12 : 6));
+        return (symmetric ? cube : 2 * cube) / 3 - square + linear;
     };
-    const double of_one = of_square(1), factor = is_complex(a.plan.type) ? 4 : 1;      // most squares of sparse matrices have one column
+    const double of_one = of_square(1);                 // most squares of sparse matrices have one column
+    const double factor = is_complex(a.plan.type) ? 4 : 1;
     const int schur = a.plan.schur > 0 ? a.supernode_of[a.n - a.plan.schur] : a.supernodes();
     a.work.resize(a.supernodes());
     a.operations = 0;
