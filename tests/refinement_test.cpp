@@ -67,6 +67,14 @@ TEST(Refinement, TellsWhenThereIsNoSolution)
         EXPECT_NEAR(x[0] + x[1], 2, 1e-14);
     }
 
+    for (const int width : {12, 80}) {                      // without a fixed potential: x grows until its rounding errors explain b
+        Problem free = grid(-2, width, width, 1, 4);
+        const Vector excess = free.times(Vector(free.n, 1));
+        for (int i = 0; i < free.n; ++i) free.a[free.ia[i] - 1] -= excess[i];
+        Vector sources = random_vector(free.n);
+        EXPECT_EQ(Solver(-2).call(13, free, sources, x), -4) << width;
+    }
+
     std::vector<Entry> doubling;                            // x overflows, with pivots of 1
     for (int i = 0; i < 2000; ++i) {
         doubling.push_back({i, i, 1});

@@ -51,7 +51,7 @@ public:
     bool is_useless(const Fit& fit) const
     {
         const bool fits = fit.backward <= std::max(exact_, 1e-9) || (replaced_ && left(fit) <= 1e-8);
-        return !fits || (replaced_ && left(fit) > 0.5);
+        return !fits || (replaced_ && left(fit) > 1e-2);
     }
     /// Whether an equation holds, or nothing but rounding errors. Factors in single precision lose small right-hand sides altogether, which
     /// must not pass for that.

@@ -56,6 +56,13 @@ std::unique_ptr<SecondFactor> factorize_matched(const Matrix& matrix, const Anal
     return result;
 }
 
+/// Rounding errors leave a tiny pivot where a singular matrix has none, and solutions grow until they explain the right-hand side.
+bool is_nearly_singular(const SecondFactor& f)
+{
+    const Determinant pivots = determinant(*f.analysis, f.factor);
+    return !(pivots.least_pivot > 1e-10 * pivots.largest_pivot);
+}
+
 } // namespace
 
 std::unique_ptr<SecondFactor> factorize_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
@@ -73,9 +80,14 @@ std::unique_ptr<SecondFactor> factorize_again(const Matrix& matrix, const Analys
 
 std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
-    if (!factor.reserve) return factorize_again(matrix, analysis, factor, threads);
+    const auto find = [&] {
+        auto other = factorize_again(matrix, analysis, factor, threads);
+        while (other && is_nearly_singular(*other)) other = factorize_again(matrix, *other->analysis, other->factor, threads);
+        return other;
+    };
+    if (!factor.reserve) return find();
     const std::lock_guard lock(factor.reserve->mutex);
-    if (!std::exchange(factor.reserve->tried, true)) factor.reserve->factor = factorize_again(matrix, analysis, factor, threads);
+    if (!std::exchange(factor.reserve->tried, true)) factor.reserve->factor = find();
     return factor.reserve->factor;
 }
 

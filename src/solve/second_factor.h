@@ -15,7 +15,7 @@ struct SecondFactor {
 /// memory, or when it would take far more of it than the first factor.
 std::unique_ptr<SecondFactor> factorize_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
 
-/// The same for solves, which keep it for later ones where pivots were replaced.
+/// The same for solves, which keep it for later ones where pivots were replaced. Also null when it shows that the matrix is nearly singular.
 std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
 
 } // namespace vx
