@@ -167,6 +167,32 @@ TEST(Refinement, FindsWhatReplacedPivotsHide)
     }
 }
 
+/// Two constraints repeat others, so that the multipliers have no definite values. Another factor would find some of 10^8.
+TEST(Refinement, KeepsModerateSolutionsOfSingularSystems)
+{
+    constexpr int unknowns = 7, constraints = 5, n = unknowns + constraints;
+    const double weight[unknowns] = {0.006, 20, 0.02, 20, 2000, 0.5, 0.02};
+    double constraint[constraints][unknowns] = {{-0.9, 0, 0.2, -0.03, 0.2, 0.5, 0}, {0, 0, -0.4, 0, 0, 0, 0}, {0.08, 0, -0.7, 0, 0, 0, 0}};
+    std::vector<Entry> entries;
+    for (int j = 0; j < unknowns; ++j) {
+        for (const int r : {3, 4}) constraint[r][j] = constraint[0][j] * (1 + r) + constraint[1][j];
+        entries.push_back({j, j, weight[j]});
+        for (int r = 0; r < constraints; ++r)
+            if (constraint[r][j] != 0) entries.push_back({j, unknowns + r, constraint[r][j]});
+    }
+    for (int r = unknowns; r < n; ++r) entries.push_back({r, r, 0.});
+    Problem p = from_entries(-2, n, entries);
+    Vector b{-0.03, -0.002, 20, -0.8, 0.8, -0.2, 0.006, 0, 0, 0, 0, 0}, x;
+    Solver s(-2);
+    s.iparm(13) = 2;
+    s.iparm(10) = 10;
+    s.iparm(11) = s.iparm(21) = 1;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_GT(s.iparm(14), 0);
+    EXPECT_LT(residual(p, x, b), 1e-14);
+    for (const double value : x) EXPECT_LT(std::abs(value), 1e4);
+}
+
 /// In mixed units most pivots count as too small, and what replaces them leaves nothing of the matrix. Threads that solve side by side share
 /// the factor that is made instead.
 TEST(Refinement, FactorizesAnewWhereReplacedPivotsLeaveNothing)

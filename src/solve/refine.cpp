@@ -211,7 +211,7 @@ class Rescue {
 public:
     Rescue(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options, const Standard& standard,
            Product& product)
-        : matrix_(matrix), scaling_(factor.scaling.get()), replaced_(factor.summary.perturbed > 0), transposed_(options.transposed),
+        : matrix_(matrix), scaling_(factor.scaling.get()), transposed_(options.transposed),
           complex_(is_complex(matrix.type)), n_(analysis.n), length_(complex_ ? 2 * n_ : n_), standard_(standard), product_(product),
           sizes_(n_), r_(length_),
           solve_([&](const double* in, double* out) { solve(analysis, factor, options, 1, in, out); })
@@ -244,12 +244,11 @@ public:
 
 private:
     /// Where exact values are zero, equations hold nothing but the rounding errors of others and are never right by themselves. So they are
-    /// judged together with the others as soon as nothing else is left, which is `little` beside the largest terms. A factor with replaced
-    /// pivots can't tell.
+    /// judged together with the others as soon as nothing else is left, which is `little` beside the largest terms.
     void compare(const double* b, const double* x, double little, Fit& fit)
     {
         product_.residual(1, x, b, r_.data(), &fit, sizes_.data());
-        if (little == 0 || replaced_ || !std::isfinite(fit.backward)) return;
+        if (little == 0 || !std::isfinite(fit.backward)) return;
         if (units_.empty()) find_units();
         if (graded_) return;
         double residual = 0, size = 0;
@@ -324,7 +323,7 @@ private:
 
     const Matrix& matrix_;
     const Scaling* const scaling_;
-    bool replaced_, transposed_, complex_;
+    bool transposed_, complex_;
     std::int64_t n_, length_;
     const Standard& standard_;
     Product& product_;
@@ -338,10 +337,12 @@ private:
 /// Where columns have no solution, or replaced pivots left one that is not right, another factor finds a new one. Returns whether each column
 /// has a solution then.
 bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options, const Standard& standard,
-                 const double* b, double* x, const std::vector<Fit>& fits, RefineResult& result)
+                 Product& product, const double* b, double* x, std::vector<Fit> fits, RefineResult& result)
 {
     const bool solved = std::ranges::none_of(fits, [&](const Fit& fit) { return standard.is_useless(fit); });
-    if (standard.holds(fits) || (solved && factor.summary.perturbed == 0)) return true;
+    const bool replaced = factor.summary.perturbed > 0;
+    if (replaced) product.compare(int(fits.size()), x, b, fits.data());         // such a factor can't tell noise from errors
+    if (replaced ? standard.holds(fits) : solved) return true;
     const std::shared_ptr<const SecondFactor> other = second_factor(matrix, analysis, factor, options.threads);
     if (!other) return solved;
     const std::int64_t length = std::int64_t(analysis.n) * parts(matrix.type);
@@ -425,7 +426,7 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
     if (!standard.holds(fits) && own()) {
         Rescue rescue(matrix, analysis, factor, options, standard, product);
         for (int k = 0; k < columns; ++k) result.steps += rescue.improve(b + k * length, x + k * length, fits[k]);
-        result.diverged = !solve_again(matrix, analysis, factor, options, standard, b, x, fits, result);
+        result.diverged = !solve_again(matrix, analysis, factor, options, standard, product, b, x, fits, result);
     }
     if (standard.holds(fits)) result.diverged = false;
     return result;

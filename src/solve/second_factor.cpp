@@ -56,9 +56,11 @@ std::unique_ptr<SecondFactor> factorize_matched(const Matrix& matrix, const Anal
     return result;
 }
 
-/// Rounding errors leave a tiny pivot where a singular matrix has none, and solutions grow until they explain the right-hand side.
+/// Rounding errors leave a tiny pivot where a singular matrix has none, and solutions grow until they explain the right-hand side. They are no
+/// better then than those of the first factor.
 bool is_nearly_singular(const SecondFactor& f)
 {
+    if (f.factor.summary.perturbed > 0) return true;
     const Determinant pivots = determinant(*f.analysis, f.factor);
     return !(pivots.least_pivot > 1e-10 * pivots.largest_pivot);
 }
