@@ -94,12 +94,14 @@ TEST(Callers, ChangeTheMatrixAfterTheAnalysis)
         {"a start", [](Problem& p) { p.ia[1] = 1000000000; }},
         {"a column outside", [](Problem& p) { p.ja[1] = 1000000000; }},
         {"another column", [](Problem& p) { p.ja[1] += 1; }},
+        {"two marked starts", [](Problem& p) { for (const int k : {2, 34}) p.ia[k] |= std::numeric_limits<int>::min(); }},
+        {"two marked columns", [](Problem& p) { for (const int k : {2, 34}) p.ja[k] |= std::numeric_limits<int>::min(); }},
     };
     for (const int type : {1, 2, -2, 6, 11})
         for (const auto& change : changes)
             for (const int phase : {22, 23, 33, -22}) {
                 SCOPED_TRACE(std::string(change.what) + ", type " + std::to_string(type) + ", phase " + std::to_string(phase));
-                const Problem whole = grid(type, 4, 4, 1, 5);
+                const Problem whole = grid(type, 6, 6, 1, 5);
                 Problem p = whole, changed = whole;
                 Vector b = random_vector(std::size_t(p.n) * p.parts()), x(b.size());
                 Solver s(type);

@@ -13,6 +13,9 @@ namespace {
 
 typedef std::uint32_t Word __attribute__((may_alias));
 
+/// Products never carry high bits down, and two signs that change would cancel each other. So high bits count below, too.
+INLINE std::uint32_t spread(Word word) { return word ^ (word >> 16); }
+
 /// Sums of powers of an odd number times the words, many side by side.
 VECTORIZED std::uint64_t digest_piece(const Word* words, std::size_t count)
 {
@@ -21,8 +24,8 @@ VECTORIZED std::uint64_t digest_piece(const Word* words, std::size_t count)
     std::uint32_t sum[lanes] = {};
     std::size_t k = 0;
     for (; k + lanes <= count; k += lanes)
-        for (int lane = 0; lane < lanes; ++lane) sum[lane] = sum[lane] * factor + words[k + lane];
-    for (int lane = 0; k < count; ++k, ++lane) sum[lane] = sum[lane] * factor + words[k];
+        for (int lane = 0; lane < lanes; ++lane) sum[lane] = sum[lane] * factor + spread(words[k + lane]);
+    for (int lane = 0; k < count; ++k, ++lane) sum[lane] = sum[lane] * factor + spread(words[k]);
     std::uint64_t result = count;
     for (const std::uint32_t s : sum) result = (result ^ s) * 0x9e3779b97f4a7c15;
     return result;
