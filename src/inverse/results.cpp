@@ -22,10 +22,17 @@ namespace {
 class Trial {
 public:
     Trial(const Matrix& matrix, const Analysis& a, const Factor& factor, int threads)
-        : matrix_(matrix), a_(a), factor_(factor), threads_(threads), parts_(parts(matrix.type)), leading_(a.n - a.plan.schur),
+        : a_(a), factor_(factor), threads_(threads), parts_(parts(matrix.type)), leading_(a.n - a.plan.schur),
           single_(factor.options.single_precision), product_(matrix, false, threads), x_(size(a.n)), b_(size(a.n)), rest_(size(a.n)),
-          terms_(a.n)
+          terms_(a.n), sizes_(all_equal(a.n, 1))
     {
+        if (factor.scaling)
+            for (int i = 0; i < a.n; ++i) {
+                sizes_.row[i] /= factor.scaling->row[i];
+                sizes_.column[i] /= factor.scaling->column[i];
+            }
+        const int passes = !factor.scaling ? 6 : a.plan.schur > 0 ? 1 : 0;      // it leaves out the Schur equations
+        fit_sizes(sizes_, matrix, passes);
     }
 
     /// The logarithms of both determinants differ by about the trace of F⁻¹·A - I. That may also be large when A is nearly singular, but
@@ -40,8 +47,6 @@ public:
     /// Whether the last equations of A·(y, x) = (0, S·x) hold, too.
     bool has_schur()
     {
-        sizes_ = all_equal(a_.n, 1);
-        fit_sizes(sizes_, matrix_, passes);
         choose(leading_, a_.n);
         product_.multiply(1, x_.data(), b_.data());
         for (std::size_t i = 0; i < size(leading_); ++i) b_[i] = -b_[i];
@@ -52,20 +57,11 @@ public:
     }
 
 private:
-    static constexpr int passes = 6;
-
     std::size_t size(int equations) const { return std::size_t(equations) * parts_; }
 
     /// Solves A·y = A·x for the unknowns that were eliminated; returns the misfit.
     double solve_random()
     {
-        sizes_ = all_equal(a_.n, 1);
-        if (!factor_.scaling) fit_sizes(sizes_, matrix_, passes);
-        else
-            for (int i = 0; i < a_.n; ++i) {
-                sizes_.row[i] /= factor_.scaling->row[i];
-                sizes_.column[i] /= factor_.scaling->column[i];
-            }
         choose(0, leading_);
         product_.multiply(1, x_.data(), b_.data());
         const Buffer<double> exact(x_);
@@ -111,14 +107,13 @@ private:
         return result;
     }
 
-    const Matrix& matrix_;
     const Analysis& a_;
     const Factor& factor_;
     const int threads_, parts_, leading_;
     const bool single_;
     Product product_;
-    Sizes sizes_;
     Buffer<double> x_, b_, rest_, terms_;
+    Sizes sizes_;
     double off_ = 0;                            // about the trace
 };
 
