@@ -341,6 +341,7 @@ bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& f
 {
     const bool solved = std::ranges::none_of(fits, [&](const Fit& fit) { return standard.is_useless(fit); });
     const bool replaced = factor.summary.perturbed > 0;
+    if (solved && is_well_matched(analysis, factor)) return true;               // nearly singular: another factor knows no better
     if (replaced) product.compare(int(fits.size()), x, b, fits.data());         // such a factor can't tell noise from errors
     if (replaced ? standard.holds(fits) : solved) return true;
     const std::shared_ptr<const SecondFactor> other = second_factor(matrix, analysis, factor, options.threads);

@@ -67,12 +67,17 @@ bool is_nearly_singular(const SecondFactor& f)
 
 } // namespace
 
+bool is_well_matched(const Analysis& analysis, const Factor& factor)
+{
+    return analysis.plan.matching != Plan::Matching::none && analysis.plan.scaling && (is_general(factor.type) || factor.options.pairs);
+}
+
 std::unique_ptr<SecondFactor> factorize_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
-    const bool matched = analysis.plan.matching != Plan::Matching::none && analysis.plan.scaling;
+    const bool matched = is_well_matched(analysis, factor);
     if (is_positive(factor.type) || factor.files || (is_general(factor.type) && matched)) return nullptr;
     try {
-        const bool symmetric = is_symmetric(factor.type) && !(matched && factor.options.pairs);
+        const bool symmetric = is_symmetric(factor.type) && !matched;
         return symmetric ? factorize_matched(matrix, analysis, factor, threads) : factorize_matched(General(matrix), analysis, factor, threads);
     } catch (const Failure&) {
     } catch (const std::bad_alloc&) {

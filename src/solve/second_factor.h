@@ -10,6 +10,10 @@ struct SecondFactor {
     Factor factor;
 };
 
+/// Whether the equations of a factor are matched and scaled as well as its type allows. Replaced pivots then mean that the matrix is nearly
+/// singular, or that its values have changed much since the analysis.
+bool is_well_matched(const Analysis& analysis, const Factor& factor);
+
 /// For a factor that tiny or replaced pivots spoiled: a new one whose equations are matched and scaled. It has the same type when that is
 /// symmetric and has not been tried yet, else a general one, in which rows and columns change places. Null when there is no better way, no
 /// memory, or when it would take far more of it than the first factor.
