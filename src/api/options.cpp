@@ -52,8 +52,8 @@ constexpr IntegerRow integers[] = {
     {P::parallel_factorization, analysis, 1, 0, "1: parallel factorization. Accepted; every value gives the same schedule"},
     {P::parallel_solve, analysis, 1, 0, "1: parallel solves. Accepted; every value gives the same schedule"},
     {P::solve_step, every_call, 0, {},
-     "single steps of a solve: 1 forward, 2 diagonal and backward, -2 diagonal, -3 backward; -12 and -23 with the square "
-     "root of the diagonal (symmetric types); 0: all"},
+     "single steps of a solve: 1 forward, 2 diagonal and backward. Symmetric indefinite types also have -2 diagonal, -3 backward, "
+     "-12 and -23 with the square root of the diagonal; others go forward and backward at negative ones. 0: all"},
     {P::parallel_ordering, analysis, 0, 0, "1: nested dissection on all threads. Accepted; it uses them in any case"},
     {P::single_precision, factorization, 0, 0, "1: single precision (types 1, -2, 11)"},
     {P::supernode_width, analysis, 0, {}, "positive: most columns of a supernode"},
