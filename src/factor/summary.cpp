@@ -71,28 +71,29 @@ public:
     double least = std::numeric_limits<double>::infinity(), largest = 0;        // modulus of a pivot; of 2×2 ones the joint entry counts
 
 private:
-    void see_size(double size)
+    void see_size(Wide pivot)
     {
+        const double size = Field<Wide>::magnitude(pivot);
         if (size < least) least = size;
         if (size > largest) largest = size;
     }
 
     void multiply(Wide pivot)
     {
-        see_size(std::abs(std::real(pivot)) + std::abs(std::imag(pivot)));
+        see_size(pivot);
         determinant.multiply(pivot);
     }
 
     void see(Wide pivot)
     {
-        see_size(std::abs(std::real(pivot)) + std::abs(std::imag(pivot)));
+        see_size(pivot);
         determinant.multiply(pivot);
         ++(std::real(pivot) > 0 ? positive : negative);
     }
 
     void see_pair(Wide first, Wide joint, Wide second)
     {
-        see_size(std::abs(std::real(joint)) + std::abs(std::imag(joint)));
+        see_size(joint);
         using Double = Field<Wide, F::hermitian>;
         const Wide mirrored = Double::mirror(joint);
         const Wide rest = Double::diagonal(first) / mirrored * (Double::diagonal(second) / joint) - 1.0;
@@ -160,6 +161,11 @@ Determinant determinant(const Analysis& analysis, const Factor& factor)
         result.largest_pivot = diagonal.largest;
         return result;
     });
+}
+
+bool has_even_pivots(const Factor& factor, const Determinant& pivots, double least)
+{
+    return factor.summary.perturbed == 0 && pivots.least_pivot > least * pivots.largest_pivot;
 }
 
 } // namespace vx

@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <limits>
 
-#include "base/vector.h"
 #include "factor/summary.h"
 #include "inverse/schur.h"
 #include "solve/second_factor.h"
@@ -117,15 +116,10 @@ private:
     double off_ = 0;                            // about the trace
 };
 
-/// Whether pivots are of so similar sizes that nothing grew.
-bool has_even_pivots(const Factor& factor, const Determinant& pivots, double least)
-{
-    return factor.summary.perturbed == 0 && pivots.least_pivot > least * pivots.largest_pivot;
-}
-
 bool seems_right(const Matrix& matrix, const Analysis& a, const Factor& factor, int threads)
 {
     const bool has_schur = a.plan.schur > 0;
+    // Nothing grew where pivots are of similar sizes.
     if (has_even_pivots(factor, factor.determinant ? *factor.determinant : determinant(a, factor), has_schur ? 1e-5 : 1e-7)) return true;
     Trial trial(matrix, a, factor, threads);
     return (!factor.determinant || trial.has_determinant()) && (!has_schur || trial.has_schur());
@@ -138,18 +132,11 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
     const int schur = analysis.plan.schur;
     if ((!factor.determinant && schur == 0) || is_positive(factor.type) || factor.files || factor.options.only_marked) return true;
     if (seems_right(matrix, analysis, factor, threads)) return true;
-    auto other = factorize_again(matrix, analysis, factor, threads);
-    while (other) {
-        const Determinant better = determinant(*other->analysis, other->factor);
-        // Small pivots of a general type mean that the matrix is nearly singular.
-        if (has_even_pivots(other->factor, better, is_symmetric(other->factor.type) ? 1e-10 : 0)) {
-            if (factor.determinant) factor.determinant = better;
-            if (schur > 0) replace_schur(analysis, factor, *other->analysis, other->factor);
-            return true;
-        }
-        other = factorize_again(matrix, *other->analysis, other->factor, threads);
-    }
-    return false;
+    const auto other = factorize_again(matrix, analysis, factor, threads, 0);   // small pivots of a general type: it is nearly singular
+    if (!other) return false;
+    if (factor.determinant) factor.determinant = other->factor.determinant;
+    if (schur > 0) replace_schur(analysis, factor, *other->analysis, other->factor);
+    return true;
 }
 
 } // namespace vx

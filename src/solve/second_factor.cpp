@@ -56,23 +56,7 @@ std::unique_ptr<SecondFactor> factorize_matched(const Matrix& matrix, const Anal
     return result;
 }
 
-/// Rounding errors leave a tiny pivot where a singular matrix has none, and solutions grow until they explain the right-hand side. They are no
-/// better then than those of the first factor.
-bool is_nearly_singular(const SecondFactor& f)
-{
-    if (f.factor.summary.perturbed > 0) return true;
-    const Determinant pivots = determinant(*f.analysis, f.factor);
-    return !(pivots.least_pivot > 1e-10 * pivots.largest_pivot);
-}
-
-} // namespace
-
-bool is_well_matched(const Analysis& analysis, const Factor& factor)
-{
-    return analysis.plan.matching != Plan::Matching::none && analysis.plan.scaling && (is_general(factor.type) || factor.options.pairs);
-}
-
-std::unique_ptr<SecondFactor> factorize_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
+std::unique_ptr<SecondFactor> factorize_better(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
     const bool matched = is_well_matched(analysis, factor);
     if (is_positive(factor.type) || factor.files || (is_general(factor.type) && matched)) return nullptr;
@@ -85,13 +69,30 @@ std::unique_ptr<SecondFactor> factorize_again(const Matrix& matrix, const Analys
     return nullptr;
 }
 
+} // namespace
+
+bool is_well_matched(const Analysis& analysis, const Factor& factor)
+{
+    return analysis.plan.matching != Plan::Matching::none && analysis.plan.scaling && (is_general(factor.type) || factor.options.pairs);
+}
+
+std::unique_ptr<SecondFactor> factorize_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, double least)
+{
+    auto other = factorize_better(matrix, analysis, factor, threads);
+    while (other) {
+        Factor& found = other->factor;
+        found.determinant = determinant(*other->analysis, found);
+        if (has_even_pivots(found, *found.determinant, is_symmetric(found.type) ? 1e-10 : least)) break;
+        other = factorize_better(matrix, *other->analysis, found, threads);
+    }
+    return other;
+}
+
 std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
-    const auto find = [&] {
-        auto other = factorize_again(matrix, analysis, factor, threads);
-        while (other && is_nearly_singular(*other)) other = factorize_again(matrix, *other->analysis, other->factor, threads);
-        return other;
-    };
+    // Rounding errors leave a tiny pivot where a singular matrix has none, and solutions grow until they explain the right-hand side. They
+    // are no better then than those of the first factor.
+    const auto find = [&] { return factorize_again(matrix, analysis, factor, threads, 1e-10); };
     if (!factor.reserve) return find();
     const std::lock_guard lock(factor.reserve->mutex);
     if (!std::exchange(factor.reserve->tried, true)) factor.reserve->factor = find();

@@ -15,11 +15,11 @@ struct SecondFactor {
 bool is_well_matched(const Analysis& analysis, const Factor& factor);
 
 /// For a factor that tiny or replaced pivots spoiled: a new one whose equations are matched and scaled. It has the same type when that is
-/// symmetric and has not been tried yet, else a general one, in which rows and columns change places. Null when there is no better way, no
-/// memory, or when it would take far more of it than the first factor.
-std::unique_ptr<SecondFactor> factorize_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
+/// symmetric and has not been tried yet, else a general one, in which rows and columns change places. Null when no pivots get better, when there
+/// is no memory, or when it would take far more of it than the first factor. least: that of a general one's pivots beside the largest.
+std::unique_ptr<SecondFactor> factorize_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, double least);
 
-/// The same for solves, which keep it for later ones where pivots were replaced. Also null when it shows that the matrix is nearly singular.
+/// The same for solves, which keep it for later ones where pivots were replaced. Null, too, when it shows that the matrix is nearly singular.
 std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
 
 } // namespace vx
