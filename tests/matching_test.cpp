@@ -221,7 +221,7 @@ TEST(Preprocess, DividesColumnsByADiagonalThatIsLargest)
         EXPECT_DOUBLE_EQ(found.scaling->column[j], 1 / std::abs(diagonal[j]));
         log_product -= std::log(std::abs(diagonal[j]));
     }
-    EXPECT_NEAR(found.scaling->log_product, log_product, 1e-12);
+    EXPECT_NEAR(found.scaling->log_product(), log_product, 1e-12);
 }
 
 /// The cycles of the matching {1, 0, 3, 4, 2, 5} are (0 1), (2 3 4) and (5); of the odd one the first equation stays alone.

@@ -155,7 +155,7 @@ Determinant determinant(const Analysis& analysis, const Factor& factor)
         const Diagonal<F> diagonal = diagonal_of<F>(analysis, factor);
         auto product = diagonal.determinant;
         if (is_complex(factor.type) && is_odd(analysis.matched_row)) product.multiply(-1);
-        Determinant result{product.logarithm() - (factor.scaling ? factor.scaling->log_product : 0)};
+        Determinant result{product.logarithm() - (factor.scaling ? factor.scaling->log_product() : 0)};
         if (is_complex(factor.type) && !is_hermitian(factor.type)) result.phase = product.phase();
         result.least_pivot = diagonal.least;
         result.largest_pivot = diagonal.largest;

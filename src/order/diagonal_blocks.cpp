@@ -11,41 +11,45 @@ namespace vx {
 // its rows lead to. Complete ones have larger numbers than any open equation, so that entries that lead there change nothing.
 //
 // D. J. Pearce, A space-efficient algorithm for finding strongly connected components, Inf. Process. Lett. 116, 2016.
-std::vector<int> diagonal_blocks(const Rows& rows, std::span<const int> row_of)
+std::vector<int> diagonal_blocks(const Rows rows, std::span<const int> row_of)
 {
     struct Visit { int equation, number, next, end; };  // next: the entry to follow
     const int n = rows.n;
-    std::vector<int> lowest(n, 0), waiting;             // lowest: the number of an equation that leads here; 0: not seen yet
-    std::vector<Visit> path;
+    std::vector<int> block(n, 0);
+    Buffer<Visit> path(n + 1);                          // begins with none, and the equations that wait do, too
+    Buffer<int> waiting(n + 1);
+    int *const lowest = block.data(), *last_waiting = waiting.data();       // lowest: the number of an equation that leads here; 0: not seen yet
+    Visit* visit = path.data();
     int open = 0, complete = n;
     const auto enter = [&](int i) {
         const int row = row_of.empty() ? i : row_of[i];
         lowest[i] = ++open;
-        path.push_back({i, open, rows.first(row), rows.end(row)});
+        *++visit = {i, open, rows.first(row), rows.end(row)};
     };
     const auto leave = [&](int i, int number) {
-        path.pop_back();
-        if (lowest[i] < number) return waiting.push_back(i);
-        for (; !waiting.empty() && lowest[waiting.back()] >= number; waiting.pop_back(), --open) lowest[waiting.back()] = complete;
+        --visit;
+        if (lowest[i] < number) {
+            *++last_waiting = i;
+            return;
+        }
+        for (; last_waiting != waiting.data() && lowest[*last_waiting] >= number; --last_waiting, --open) lowest[*last_waiting] = complete;
         lowest[i] = complete--;
         --open;
     };
     for (int root = 0; root < n; ++root) {
         if (lowest[root] == 0) enter(root);
-        while (!path.empty()) {
-            auto& [i, number, next, end] = path.back();
-            int least = lowest[i], j = i;
-            while (next < end && lowest[j = rows.column(next)] != 0) {
-                least = std::min(least, lowest[j]);
-                ++next;
-            }
+        while (visit != path.data()) {
+            const auto [i, number, first, end] = *visit;
+            int least = lowest[i], j = i, next = first;
+            for (; next < end && lowest[j = rows.column(next)] != 0; ++next) least = std::min(least, lowest[j]);
             lowest[i] = least;
+            visit->next = next;
             if (next < end) enter(j);
             else leave(i, number);
         }
     }
-    for (int& block : lowest) block = n - block;
-    return lowest;
+    for (int& b : block) b = n - b;
+    return block;
 }
 
 BlockParts arrange_in_parts(const Rows& rows, std::span<const int> row_of, std::vector<int>& block)

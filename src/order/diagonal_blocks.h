@@ -9,7 +9,7 @@ namespace vx {
 
 /// Equations that all depend on each other form a block. Returns the block of each equation, by column, numbered so that no entry
 /// stands above the diagonal blocks. row_of: the row that gives each column its diagonal entry; empty: every row stays.
-std::vector<int> diagonal_blocks(const Rows& rows, std::span<const int> row_of);
+std::vector<int> diagonal_blocks(Rows rows, std::span<const int> row_of);
 
 /// Diagonal blocks in parts that can be solved one after the other, the last one first.
 struct BlockParts {

@@ -91,8 +91,8 @@ private:
     std::vector<bool> hopeless_;                            // rows without a path to any free column
 };
 
-/// Rows begin with the price of their heaviest entry and take its column if it is free. Of several the one on the diagonal counts, which
-/// leaves a symmetric pattern symmetric, else the last one.
+/// Rows begin with the price of their heaviest entry and take its column if it is free. Of several the one on the diagonal counts, or where
+/// another row has that column, the one that makes a pair of both rows. So a symmetric pattern stays symmetric. Else the last one counts.
 void Assignment::take_heaviest()
 {
     for (int i = 0; i < w_.rows(); ++i) {
@@ -100,8 +100,9 @@ void Assignment::take_heaviest()
         double most = -largest;
         for (std::int64_t k = first; k < end; ++k) most = std::max(most, w_.weight[k]);
         row_price_[i] = most;
+        const int wanted = i < w_.columns && !is_free(i) ? row_of_[i] : i;
         int column = -1;
-        for (std::int64_t k = first; k < end && column != i; ++k)
+        for (std::int64_t k = first; k < end && column != wanted; ++k)
             if (w_.weight[k] == most) column = w_.column[k];
         if (column >= 0 && is_free(column)) assign(i, column);
     }
@@ -409,7 +410,7 @@ Weights collect_weights(const Matrix& matrix, int source_rows, int rows, int col
 }
 
 /// The same for the first rows and columns of a matrix whose entries are stored in the order that is wanted.
-Weights copy_weights(const Matrix matrix, int rows, int columns)
+Weights copy_weights(const Matrix& matrix, int rows, int columns)
 {
     const Rows source = matrix.rows;
     const int entries = rows > 0 ? source.end(rows - 1) : 0;
@@ -421,17 +422,19 @@ Weights copy_weights(const Matrix matrix, int rows, int columns)
     int* const column = result.column.data();
     double* const weight = result.weight.data();
     int kept = 0;
-    for (int i = 0; i < rows; ++i) {
-        for (int k = source.first(i), end = source.end(i); k < end; ++k) {
-            const int j = source.column(k);
-            const double size = magnitude(matrix, k);
-            column[kept] = j;
-            weight[kept] = size;
-            kept += int(j < columns) & int(size > 0) & int(size <= largest);
+    with_magnitudes(matrix, [&](const auto& magnitude) {
+        for (int i = 0; i < rows; ++i) {
+            for (int k = source.first(i), end = source.end(i); k < end; ++k) {
+                const int j = source.column(k);
+                const double size = magnitude(k);
+                column[kept] = j;
+                weight[kept] = size;
+                kept += int(j < columns) & int(size > 0) & int(size <= largest);
+            }
+            result.start[i + 1] = kept;
         }
-        result.start[i + 1] = kept;
-    }
-    take_logarithms(result.weight.data(), kept);
+    });
+    take_logarithms(weight, kept);
     return result;
 }
 

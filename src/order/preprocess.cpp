@@ -62,30 +62,38 @@ double log_of_product(std::span<const double> factors)
     return logarithm + std::log(product);
 }
 
+/// Whether each diagonal entry of the leading block is the largest of its column, which `largest` gets. Ends with the first row that tells
+/// otherwise.
+template <class Magnitude> bool has_largest_diagonal(const Rows rows, int leading, const Magnitude& magnitude, double* largest)
+{
+    for (int i = 0; i < leading; ++i) {
+        int diagonal = -1;
+        bool fits = true;
+        for (int k = rows.first(i), end = rows.end(i); k < end; ++k) {          // no branches, which would be guessed wrongly
+            const int j = rows.column(k);
+            if (j >= leading) continue;
+            const double size = magnitude(k), before = largest[j];
+            fits &= ((j >= i) | (size <= before)) & (size <= std::numeric_limits<double>::max());
+            largest[j] = std::max(before, size);
+            diagonal = j == i ? k : diagonal;
+        }
+        if (!fits || diagonal < 0 || largest[i] == 0 || magnitude(diagonal) < largest[i]) return false;
+    }
+    return true;
+}
+
 /// The scaling of the leading block when each diagonal entry is the largest of its column, as in many networks and meshes: then no other
 /// matching is heavier, and columns are divided by these entries. Else null.
 std::shared_ptr<const Scaling> scaling_by_diagonal(const Matrix& matrix, const Plan& plan)
 {
     if (!matrix.values || !is_general(plan.type)) return nullptr;
-    const Rows rows = matrix.rows;
-    const int leading = rows.n - plan.schur;
-    std::vector<double> largest(rows.n, 1);
-    std::fill_n(largest.begin(), leading, 0);
-    for (int i = 0; i < leading; ++i) {
-        double diagonal = 0;
-        bool fits = true;
-        for (int k = rows.first(i), end = rows.end(i); k < end; ++k) {
-            const int j = rows.column(k);
-            if (j >= leading) continue;
-            const double size = magnitude(matrix, k);
-            fits &= size <= (j < i ? largest[j] : std::numeric_limits<double>::max());
-            largest[j] = std::max(largest[j], size);
-            if (j == i) diagonal = size;
-        }
-        if (!fits || diagonal == 0 || diagonal < largest[i]) return nullptr;
-    }
+    const int n = matrix.rows.n, leading = n - plan.schur;
+    std::vector<double> largest(n);
+    const bool fits = with_magnitudes(matrix, [&](const auto& magnitude) { return has_largest_diagonal(matrix.rows, leading, magnitude, largest.data()); });
+    if (!fits) return nullptr;
+    std::fill(largest.begin() + leading, largest.end(), 1);
     for (double& size : largest) size = 1 / size;
-    return scaling_by(std::vector<double>(rows.n, 1), std::move(largest));
+    return scaling_by(std::vector<double>(n, 1), std::move(largest));
 }
 
 bool overflows(const std::vector<double>& logarithms)
@@ -189,7 +197,7 @@ std::shared_ptr<const Scaling> scaling_of(Matching matching, const Plan& plan)
     std::ranges::replace(row, std::numeric_limits<double>::max(), 0.0);         // nothing to scale
     for (std::size_t i = 0; i < row.size() && is_symmetric(plan.type); ++i) row[i] = column[i] = (row[i] + column[i]) / 2;
     for (std::vector<double>* factors : {&row, &column})
-        for (double& factor : *factors) factor = std::exp(factor);
+        for (double& factor : *factors) factor = factor == 0 ? 1 : std::exp(factor);        // many are 0 in circuits
     return scaling_by(std::move(row), std::move(column));
 }
 
@@ -197,11 +205,16 @@ std::shared_ptr<const Scaling> scaling_of(Matching matching, const Plan& plan)
 
 std::shared_ptr<const Scaling> scaling_by(std::vector<double> row, std::vector<double> column)
 {
-    const auto is_usable = [](double factor) { return factor > 0x1p-512 && factor < 0x1p512; };
-    if (!std::ranges::all_of(row, is_usable) || !std::ranges::all_of(column, is_usable)) return nullptr;
-    const double log_product = log_of_product(row) + log_of_product(column);
-    return std::make_shared<Scaling>(Scaling{std::move(row), std::move(column), log_product});
+    const auto count_unusable = [](const std::vector<double>& factors) {
+        std::int64_t unusable = 0;
+        for (const double factor : factors) unusable += !((factor > 0x1p-512) & (factor < 0x1p512));
+        return unusable;
+    };
+    if (count_unusable(row) + count_unusable(column) > 0) return nullptr;
+    return std::make_shared<Scaling>(Scaling{std::move(row), std::move(column)});
 }
+
+double Scaling::log_product() const { return log_of_product(row) + log_of_product(column); }
 
 Preprocessing preprocess(const Matrix& matrix, const Plan& plan)
 {

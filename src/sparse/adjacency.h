@@ -32,10 +32,10 @@ template <class Keep> Pattern filtered(const Rows rows, std::span<const int> row
 inline Pattern without_loops(const Rows& rows) { return filtered(rows, {}, [](int i, int j) { return i != j; }); }
 
 /// The graph of A + Aᵀ without loops; A is given by its upper triangle.
-Pattern adjacency_of_triangle(const Rows& upper);
+Pattern adjacency_of_triangle(Rows upper);
 
 /// The graph of B + Bᵀ without loops; row i of B is row row_of[i] of A. Empty row_of: B = A.
-Pattern adjacency(const Rows& rows, std::span<const int> row_of = {});
+Pattern adjacency(Rows rows, std::span<const int> row_of = {});
 
 /// A graph whose vertices are numbered in the order of elimination. Those before a vertex stand first among its neighbours.
 struct OrderedGraph {

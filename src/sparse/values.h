@@ -21,6 +21,13 @@ inline double magnitude(const Matrix& matrix, std::int64_t entry)
     return square > 1e-280 && square < 1e280 ? std::sqrt(square) : std::hypot(real, imaginary);     // mostly the quick way
 }
 
+/// Calls work with a function that tells the same, made for real or for complex matrices: loops over many entries take half the time so.
+template <class Work> decltype(auto) with_magnitudes(const Matrix& matrix, Work&& work)
+{
+    if (is_complex(matrix.type)) return work([matrix](std::int64_t entry) { return magnitude(matrix, entry); });
+    return work([a = matrix.values](std::int64_t entry) { return std::abs(a[entry]); });
+}
+
 /// The largest modulus beside the diagonal.
 double largest_off_diagonal(const Matrix& matrix);
 

@@ -50,7 +50,7 @@ std::vector<int> blocks_to_separate(const Analysis& a, const Rows& rows)
     if (!plan.separates_blocks || !is_general(plan.type) || plan.schur > 0 || plan.caller_order > 0 || plan.partial_solve != 0 || plan.block > 1 || plan.dense_tail > 0)
         return {};
     if (a.n > std::numeric_limits<int>::max() / 3) return {};                   // the input map counts to 3n
-    if (!has_one_way_entries(rows, {}) || !has_one_way_entries(rows, a.matched_row)) return {};
+    if (!has_one_way_entries(rows, {}) || (!a.matched_row.empty() && !has_one_way_entries(rows, a.matched_row))) return {};
     std::vector<int> block = diagonal_blocks(rows, a.matched_row), size(a.n);
     int largest = 0;
     for (const int b : block) largest = std::max(largest, ++size[b]);

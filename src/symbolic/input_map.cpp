@@ -60,6 +60,11 @@ void find_places(const Analysis& a, std::span<InputMap::Part* const> parts, int 
 {
     std::vector<int> place(a.n);
     for (int s = first; s < end; ++s) {
+        if (a.lower_height(s) == 1 && a.sources_of(s).empty()) {        // a block of a single equation: U has its places already
+            const int first_item = parts[0]->first[a.first(s)], last_item = parts[0]->first[a.first(s) + 1];
+            std::fill(&parts[0]->place[first_item], &parts[0]->place[last_item], 0);
+            continue;
+        }
         const auto rows = a.rows(s);
         for (int k = 0; k < int(rows.size()); ++k) place[rows[k]] = k;
         for (InputMap::Part* const part : parts)

@@ -32,8 +32,9 @@ void find_supernodes(Analysis& a, const std::vector<int>& parent, const std::vec
 /// The rows of each supernode and the places of its blocks.
 void find_rows(Analysis& a, const Evaluation& known);
 
-/// Adds the rows in which U has entries of other diagonal blocks. upper: as group_input() leaves it.
-void add_foreign_rows(Analysis& a, const InputMap::Part& upper);
+/// Adds the rows in which U has entries of other diagonal blocks. upper: as group_input() leaves it; what belongs to blocks of a single
+/// equation gets its places.
+void add_foreign_rows(Analysis& a, InputMap::Part& upper);
 
 /// The leaf domains as supernodes.
 void convert_domains(Analysis& a, const std::vector<Range>& positions);

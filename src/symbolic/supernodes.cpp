@@ -165,40 +165,42 @@ void find_rows(Analysis& a, const Evaluation& known)
 }
 
 // The entries of the matrix there and, where the block is no single equation, what its ancestors have.
-void add_foreign_rows(Analysis& a, const InputMap::Part& upper)
+void add_foreign_rows(Analysis& a, InputMap::Part& upper)
 {
     const Children children(a.parent);
-    std::vector<int> seen(a.n, -1), index;
+    std::vector<int> seen(a.n, -1), index(a.row_index.size() + upper.entry.size());
     std::vector<std::int64_t> row_start(a.supernodes() + 1);
-    index.reserve(a.row_index.size() + upper.entry.size());
     a.foreign.resize(a.supernodes());
-    const auto add = [&](int row, int s) {
-        if (std::exchange(seen[row], s) != s) index.push_back(row);
-    };
-    std::int64_t lower_start = 0, upper_start = 0;
+    std::int64_t next = 0, lower_start = 0, upper_start = 0;
     for (int s = 0; s < a.supernodes(); ++s) {
         const int width = a.width(s), height = a.height(s);
         const int begin = upper.first[a.first(s)], end = upper.first[a.first(s + 1)];
-        const std::span<const int> entries(upper.place.data() + begin, upper.place.data() + end);
+        std::int64_t most = next + height + (end - begin);
+        for (int c = children.first[s]; c != -1; c = children.next[c]) most += a.foreign[c];
+        if (most > std::int64_t(index.size())) index.resize(most + most / 4);
+        int* const rows = index.data();
         if (height == 1 && children.first[s] == -1) {       // a single equation: nobody looks for rows there, they need no order
-            index.push_back(a.first(s));
-            index.insert(index.end(), entries.begin(), entries.end());
+            rows[next++] = a.first(s);
+            for (int item = begin, place = 1; item < end; ++item) rows[next++] = std::exchange(upper.place[item], place++);
         } else {
-            for (const int row : a.rows(s)) add(row, s);
-            const std::ptrdiff_t own = index.size();
-            for (const int row : entries) add(row, s);
+            const auto add = [&](int row) {
+                if (std::exchange(seen[row], s) != s) rows[next++] = row;
+            };
+            for (const int row : a.rows(s)) add(row);
+            const std::int64_t own = next;
+            for (int item = begin; item < end; ++item) add(upper.place[item]);
             for (int c = children.first[s]; c != -1; c = children.next[c])
-                for (std::int64_t k = row_start[c + 1] - a.foreign[c]; k < row_start[c + 1]; ++k) add(index[k], s);
-            std::sort(index.begin() + own, index.end());
+                for (std::int64_t k = row_start[c + 1] - a.foreign[c]; k < row_start[c + 1]; ++k) add(rows[k]);
+            std::sort(rows + own, rows + next);
         }
-        row_start[s + 1] = std::int64_t(index.size());
-        a.foreign[s] = int(row_start[s + 1] - row_start[s]) - height;
+        row_start[s + 1] = next;
+        a.foreign[s] = int(next - row_start[s]) - height;
         a.lower_start[s + 1] = lower_start += std::int64_t(height) * width;
         a.upper_start[s + 1] = upper_start += std::int64_t(height + a.foreign[s] - width) * width;
     }
     a.row_start = std::move(row_start);
-    a.row_index = Buffer<int>(index.size());
-    std::ranges::copy(index, a.row_index.data());
+    a.row_index = Buffer<int>(next);
+    std::copy_n(index.data(), next, a.row_index.data());
 }
 
 } // namespace vx

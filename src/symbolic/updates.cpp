@@ -11,12 +11,13 @@ namespace {
 /// Calls visit(target, source) for each update that the supernodes first .. end-1 give.
 template <class Visit> void for_each_update(const Analysis& a, int first, int end, Visit&& visit)
 {
+    const int *const supernode_of = a.supernode_of.data(), *const first_column = a.first_column.data();
     for (int s = first; s < end; ++s) {
-        const auto rows = a.rows(s);
-        const int height = a.lower_height(s);                   // other diagonal blocks get no updates
-        for (int k = a.width(s); k < height;) {
-            const int target = a.supernode_of[rows[k]], above = a.first_column[target + 1], begin = k;
-            while (k < height && rows[k] < above) ++k;
+        const int *const rows = a.rows(s).data(), height = a.lower_height(s);           // other diagonal blocks get no updates
+        for (int k = first_column[s + 1] - first_column[s]; k < height;) {
+            const int target = supernode_of[rows[k]], above = first_column[target + 1], begin = k;
+            do ++k;
+            while (k < height && rows[k] < above);
             visit(target, Source{s, begin, k - begin});
         }
     }
@@ -48,7 +49,7 @@ void count_operations(Analysis& a)
     const double factor = is_complex(a.plan.type) ? 4 : 1;
     const int schur = a.plan.schur > 0 ? a.supernode_of[a.n - a.plan.schur] : a.supernodes();
     a.work.resize(a.supernodes());
-    a.operations = 0;
+    double operations = 0;                              // a sum in memory would take three times as long
     for (int s = 0; s < a.supernodes(); ++s) {
         double work = 0;
         for (const Source& source : a.sources_of(s)) {
@@ -61,9 +62,9 @@ void count_operations(Analysis& a)
             const double width = a.width(s), below = a.lower_height(s) - a.width(s) + (symmetric ? 0 : a.upper_height(s));
             work += (width == 1 ? of_one : of_square(a.width(s))) + below * width * width;
         }
-        a.work[s] = factor * work;
-        a.operations += a.work[s];
+        operations += a.work[s] = factor * work;
     }
+    a.operations = operations;
 }
 
 } // namespace vx
