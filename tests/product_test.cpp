@@ -53,6 +53,17 @@ TEST(Product, AgreesWithThePlainLoop)
             }
 }
 
+TEST(Product, FitsNoEquationThatOverflows)
+{
+    for (const int type : {11, -2}) {
+        const Problem p = from_entries(type, 2, {{0, 0, 1}, {1, 1, 1e300}});
+        const double x[] = {1.5, 1e300}, b[] = {1, 1};
+        Fit fit;
+        Product(view(p), false, 1).compare(1, x, b, &fit);
+        EXPECT_GT(fit.backward, 1) << type;
+    }
+}
+
 TEST(Product, HasTheSameBitsForEveryTeam)
 {
     for (const int type : {-2, 11, -4}) {
