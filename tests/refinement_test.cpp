@@ -227,6 +227,20 @@ TEST(Refinement, FactorizesAnewWhereReplacedPivotsLeaveNothing)
     }
 }
 
+/// Unscaled pivots would overflow: in place of the zero there stands a tiny one.
+TEST(Refinement, SolvesSystemsOfHugeNumbers)
+{
+    for (const int type : {-2, -4, 6}) {
+        Problem p = dense(type, 3, {0, 1e160, 2e160, 1e160, 0, 3e160, 2e160, 3e160, 0});
+        const Vector exact = random_vector(3 * p.parts());
+        Vector b = p.times(exact), x;
+        Solver s(type);
+        s.iparm(21) = s.iparm(11) = s.iparm(13) = 0;
+        ASSERT_EQ(s.call(13, p, b, x), 0) << type;
+        expect_near(x, exact, 1e-12);
+    }
+}
+
 /// D·(2·I - 1)·D has one negative eigenvalue. Its second pivot vanishes, but for rounding errors, whose sign means nothing.
 TEST(Refinement, TellsWhenSignsOfPivotsMeanNothing)
 {

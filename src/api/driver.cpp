@@ -45,12 +45,13 @@ std::size_t factor_bytes(const Analysis& a, MatrixType type, const FactorOptions
     return value_bytes(type, options) * values + sizeof(int) * (2 * std::size_t(a.n) + a.supernodes());
 }
 
-/// Later matrices have the scaling of the analysis. When pivots had to be replaced, rows or columns may have come into other units since.
-void follow_units(Job job, Factor& factor)
+/// Factorizes once more where rows or columns have come into other units since the scaling was made, or values are too large without one.
+bool follow_units(Job job, Factor& factor)
 {
-    if (!job.scaling || !is_general(factor.type) || job.analysis.plan.schur > 0 || job.marks) return;
-    job.scaling = scaling_for_new_units(*job.scaling, job.matrix);
+    if (!has_matching(job.matrix.type) || job.analysis.plan.schur > 0 || job.marks) return false;
+    job.scaling = scaling_for_new_units(job.scaling.get(), job.matrix);
     if (job.scaling) factorize(job, factor);
+    return job.scaling != nullptr;
 }
 
 /// One call on its way through the phases.
@@ -174,8 +175,13 @@ void Call::factorize()
                   .scaling = scaling,
                   .marks = r_.iparm(Parameter::marked_changes) > 0 ? r_.ja + analysis.entries : nullptr,
                   .threads = r_.iparm(Parameter::threads)};
-    vx::factorize(job, *slot.factor);
-    if (!r_.analyses() && slot.factor->summary.perturbed > 0) follow_units(job, *slot.factor);
+    try {
+        vx::factorize(job, *slot.factor);
+    } catch (const Failure& failure) {
+        if (failure.kind != ErrorClass::numerical || !follow_units(job, *slot.factor)) throw;
+    }
+    const bool may_be_old = !r_.analyses() && scaling && is_general(slot.factor->type);
+    if (may_be_old && slot.factor->summary.perturbed > 0) follow_units(job, *slot.factor);
     if (is_singular(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads))) {
         slot.factor->holds = Factor::Holds::nothing;
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot,

@@ -35,13 +35,13 @@ void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes)
     }
 }
 
-std::shared_ptr<const Scaling> scaling_for_new_units(const Scaling& old, const Matrix& matrix)
+std::shared_ptr<const Scaling> scaling_for_new_units(const Scaling* old, const Matrix& matrix)
 {
     const auto inverse = [](std::vector<double> factors) {
         for (double& factor : factors) factor = 1 / factor;
         return factors;
     };
-    const Sizes before{inverse(old.row), inverse(old.column)};
+    const Sizes before = old ? Sizes{inverse(old->row), inverse(old->column)} : all_equal(matrix.rows.n, 1);
     Sizes sizes = before;
     fit_sizes(sizes, matrix, 1);
     const auto same = [](double x, double y) { return x < 1e3 * y && y < 1e3 * x; };        // the root of what is left

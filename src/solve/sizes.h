@@ -16,7 +16,8 @@ inline Sizes all_equal(int n, double size) { return {std::vector<double>(n, size
 /// Each pass halves the exponents of what is left. Triangles count as the whole matrix; both sides of it then get the same sizes.
 void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes);
 
-/// For a general matrix whose rows or columns have come into other units, by many orders, since an older scaling was made. Else null.
-std::shared_ptr<const Scaling> scaling_for_new_units(const Scaling& old, const Matrix& matrix);
+/// For a matrix whose rows or columns are in other units, by many orders, than an older scaling was made for. Else null. old: null when there
+/// was none.
+std::shared_ptr<const Scaling> scaling_for_new_units(const Scaling* old, const Matrix& matrix);
 
 } // namespace vx
