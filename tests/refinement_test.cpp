@@ -227,6 +227,22 @@ TEST(Refinement, FactorizesAnewWhereReplacedPivotsLeaveNothing)
     }
 }
 
+/// Two pivots vanish whichever way the equations are matched. Far too small ones in their place leave no digits.
+TEST(Refinement, RepairsWhatLargerPivotsLeave)
+{
+    constexpr int n = 8;
+    const int band[n][5] = {{0, 0, 0, -2, 1}, {0, -1, 1, -2, -2}, {1, 2, 2, -2, 1}, {1, 1, 0, -2, 2}, {2, -1, 1, 1, 0}, {2, -1, -2, -2, 1}, {2, -2, -2, 1, 0}, {1, 1, 0, 0, 0}};
+    std::vector<Entry> entries;
+    for (int i = 0; i < n; ++i)
+        for (int k = 0; k < 5; ++k)
+            if (band[i][k] != 0) entries.push_back({i, i + k - 2, band[i][k]});
+    Problem p = from_entries(11, n, entries);
+    const Vector exact{1, 2, 3, 4, 5, 6, 7, 8};
+    Vector b = p.times(exact), x;
+    ASSERT_EQ(Solver(11).call(13, p, b, x), 0);
+    expect_near(x, exact, 1e-8);
+}
+
 /// Unscaled pivots would overflow: in place of the zero there stands a tiny one.
 TEST(Refinement, SolvesSystemsOfHugeNumbers)
 {

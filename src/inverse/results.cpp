@@ -132,8 +132,8 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
     const int schur = analysis.plan.schur;
     if ((!factor.determinant && schur == 0) || is_positive(factor.type) || factor.files || factor.options.only_marked) return true;
     if (seems_right(matrix, analysis, factor, threads)) return true;
-    const auto other = factorize_again(matrix, analysis, factor, threads, 0);   // small pivots of a general type: it is nearly singular
-    if (!other) return false;
+    const auto other = factorize_again(matrix, analysis, factor, threads, {.perturbation = 13, .least = 0});   // small pivots: it is nearly singular
+    if (!other || !other->even) return false;
     if (factor.determinant) factor.determinant = other->factor.determinant;
     if (schur > 0) replace_schur(analysis, factor, *other->analysis, other->factor);
     return true;

@@ -339,13 +339,15 @@ private:
 bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options, const Standard& standard,
                  Product& product, const double* b, double* x, std::vector<Fit> fits, RefineResult& result)
 {
-    const bool solved = std::ranges::none_of(fits, [&](const Fit& fit) { return standard.is_useless(fit); });
-    const bool replaced = factor.summary.perturbed > 0;
-    if (solved && is_well_matched(analysis, factor)) return true;               // nearly singular: another factor knows no better
+    const auto is_solved = [&] { return std::ranges::none_of(fits, [&](const Fit& fit) { return standard.is_useless(fit); }); };
+    const bool solved = is_solved(), replaced = factor.summary.perturbed > 0;
     if (replaced) product.compare(int(fits.size()), x, b, fits.data());         // such a factor can't tell noise from errors
+    if (solved && is_well_matched(analysis, factor) && is_solved()) return true;        // nearly singular: another factor knows no better
     if (replaced ? standard.holds(fits) : solved) return true;
     const std::shared_ptr<const SecondFactor> other = second_factor(matrix, analysis, factor, options.threads);
-    if (!other) return solved;
+    // Rounding errors leave a tiny pivot where a singular matrix has none, and solutions grow until they explain the right-hand side. They
+    // are no better then than those of the first factor.
+    if (!other || (solved && !other->even)) return solved;
     const std::int64_t length = std::int64_t(analysis.n) * parts(matrix.type);
     Buffer<double> better(length);
     bool all = true;

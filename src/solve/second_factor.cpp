@@ -41,7 +41,7 @@ private:
     Buffer<double> values_;
 };
 
-std::unique_ptr<SecondFactor> factorize_matched(const Matrix& matrix, const Analysis& first, const Factor& factor, int threads)
+std::unique_ptr<SecondFactor> factorize_matched(const Matrix& matrix, const Analysis& first, const Factor& factor, int threads, int perturbation)
 {
     const int schur = first.plan.schur;
     const Plan plan{.type = matrix.type, .threads = threads, .matching = Plan::Matching::pairs, .scaling = true, .schur = schur};
@@ -50,19 +50,19 @@ std::unique_ptr<SecondFactor> factorize_matched(const Matrix& matrix, const Anal
     const Analysis& a = *result->analysis;
     constexpr int most = 10;                    // callers have not provided for much more memory
     if (a.fill_in() > most * first.fill_in() || schur_entries(a, matrix.type) >= std::numeric_limits<int>::max()) return nullptr;
-    const FactorOptions options{.perturbation = 13, .pairs = true};
+    const FactorOptions options{.perturbation = perturbation, .pairs = true};
     factorize({.analysis = a, .matrix = matrix, .options = options, .scaling = a.scaling, .threads = threads}, result->factor);
     result->factor.matrix = factor.matrix;      // however its values are stored
     return result;
 }
 
-std::unique_ptr<SecondFactor> factorize_better(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
+std::unique_ptr<SecondFactor> factorize_better(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, int perturbation)
 {
-    const bool matched = is_well_matched(analysis, factor);
-    if (is_positive(factor.type) || factor.files || (is_general(factor.type) && matched)) return nullptr;
+    const bool matched = is_well_matched(analysis, factor), final = is_general(factor.type) && factor.options.perturbation <= perturbation;
+    if (is_positive(factor.type) || factor.files || (matched && final)) return nullptr;
     try {
-        const bool symmetric = is_symmetric(factor.type) && !matched;
-        return symmetric ? factorize_matched(matrix, analysis, factor, threads) : factorize_matched(General(matrix), analysis, factor, threads);
+        if (is_symmetric(factor.type) && !matched) return factorize_matched(matrix, analysis, factor, threads, 13);
+        return factorize_matched(General(matrix), analysis, factor, threads, perturbation);
     } catch (const Failure&) {
     } catch (const std::bad_alloc&) {
     }
@@ -76,23 +76,23 @@ bool is_well_matched(const Analysis& analysis, const Factor& factor)
     return analysis.plan.matching != Plan::Matching::none && analysis.plan.scaling && (is_general(factor.type) || factor.options.pairs);
 }
 
-std::unique_ptr<SecondFactor> factorize_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, double least)
+std::unique_ptr<SecondFactor> factorize_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, SecondPivots pivots)
 {
-    auto other = factorize_better(matrix, analysis, factor, threads);
+    auto other = factorize_better(matrix, analysis, factor, threads, pivots.perturbation);
     while (other) {
         Factor& found = other->factor;
         found.determinant = determinant(*other->analysis, found);
-        if (has_even_pivots(found, *found.determinant, is_symmetric(found.type) ? 1e-10 : least)) break;
-        other = factorize_better(matrix, *other->analysis, found, threads);
+        other->even = has_even_pivots(found, *found.determinant, is_symmetric(found.type) ? 1e-10 : pivots.least);
+        auto next = other->even ? nullptr : factorize_better(matrix, *other->analysis, found, threads, pivots.perturbation);
+        if (!next) break;
+        other = std::move(next);
     }
     return other;
 }
 
 std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
-    // Rounding errors leave a tiny pivot where a singular matrix has none, and solutions grow until they explain the right-hand side. They
-    // are no better then than those of the first factor.
-    const auto find = [&] { return factorize_again(matrix, analysis, factor, threads, 1e-10); };
+    const auto find = [&] { return factorize_again(matrix, analysis, factor, threads, {.perturbation = 8, .least = 1e-10}); };
     if (!factor.reserve) return find();
     const std::lock_guard lock(factor.reserve->mutex);
     if (!std::exchange(factor.reserve->tried, true)) factor.reserve->factor = find();

@@ -8,18 +8,26 @@ namespace vx {
 struct SecondFactor {
     std::shared_ptr<const Analysis> analysis;
     Factor factor;
+    bool even = false;          // no pivot was replaced or is tiny beside the others
 };
 
 /// Whether the equations of a factor are matched and scaled as well as its type allows. Replaced pivots then mean that the matrix is nearly
 /// singular, or that its values have changed much since the analysis.
 bool is_well_matched(const Analysis& analysis, const Factor& factor);
 
-/// For a factor that tiny or replaced pivots spoiled: a new one whose equations are matched and scaled. It has the same type when that is
-/// symmetric and has not been tried yet, else a general one, in which rows and columns change places. Null when no pivots get better, when there
-/// is no memory, or when it would take far more of it than the first factor. least: that of a general one's pivots beside the largest.
-std::unique_ptr<SecondFactor> factorize_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, double least);
+/// What a second factor is for. Pivots that are replaced by larger ones leave errors that refinement can mend, but spoil results that come from
+/// the factor alone.
+struct SecondPivots {
+    int perturbation;           // see FactorOptions
+    double least;               // that of a general one's pivots beside the largest
+};
 
-/// The same for solves, which keep it for later ones where pivots were replaced. Null, too, when it shows that the matrix is nearly singular.
+/// For a factor that tiny or replaced pivots spoiled: a new one whose equations are matched and scaled. It has the same type when that is
+/// symmetric and has not been tried yet, else a general one, in which rows and columns change places. The last one that was tried need not be
+/// even. Null when there is nothing to try, when there is no memory, or when it would take far more of it than the first factor.
+std::unique_ptr<SecondFactor> factorize_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, SecondPivots pivots);
+
+/// The same for solves, which keep it for later ones where pivots were replaced.
 std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
 
 } // namespace vx
