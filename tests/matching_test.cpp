@@ -161,6 +161,13 @@ TEST(Matching, KeepsADiagonalThatIsAsGoodAsAny)
     EXPECT_TRUE(preprocess(view(p), plan_for(p)).matched_row.empty());
 }
 
+TEST(Matching, MakesPairsWhereTheyAreAsGoodAsLongerCycles)
+{
+    const Problem p = dense(11, 6, {0, 1, 0, 1, 0, 0,   1, 0, 1, 1, 0, 1,   0, 1, 0, 1, 0, 1,
+                                    1, 1, 1, 0, 0, 0,   0, 0, 0, 0, 0, 1,   0, 1, 1, 0, 1, 0});
+    EXPECT_EQ(preprocess(view(p), plan_for(p)).matched_row, (std::vector{3, 2, 1, 0, 5, 4}));
+}
+
 TEST(Matching, ScalesRowsAndColumns)
 {
     const Problem p = dense(11, 2, {1, 2, 3, 4});

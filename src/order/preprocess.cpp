@@ -89,8 +89,8 @@ std::shared_ptr<const Scaling> scaling_by_diagonal(const Matrix& matrix, const P
     if (!matrix.values || !is_general(plan.type)) return nullptr;
     const int n = matrix.rows.n, leading = n - plan.schur;
     std::vector<double> largest(n);
-    const bool fits = with_magnitudes(matrix, [&](const auto& magnitude) { return has_largest_diagonal(matrix.rows, leading, magnitude, largest.data()); });
-    if (!fits) return nullptr;
+    const auto look = [&](const auto& magnitude) { return has_largest_diagonal(matrix.rows, leading, magnitude, largest.data()); };
+    if (!with_magnitudes(matrix, look)) return nullptr;
     std::fill(largest.begin() + leading, largest.end(), 1);
     for (double& size : largest) size = 1 / size;
     return scaling_by(std::vector<double>(n, 1), std::move(largest));

@@ -87,8 +87,9 @@ bool must_hold(const Matrix& matrix, int columns, const double* b, const double*
             const int k = rows.first(i);
             if (k == rows.end(i) || rows.column(k) != i) return false;
             const double diagonal = matrix.values[k * std::ptrdiff_t(parts)], term = diagonal * square(x + i * parts);
-            const double own = std::max(term, square(b + i * parts) / diagonal);
             if (term > largest) largest = term;
+            if (term >= least) continue;                                // as nearly always, which leaves out the division
+            const double own = std::max(term, square(b + i * parts) / diagonal);
             if (own < least || std::isnan(own)) least = own;            // NaN stays
         }
         if (!(least > 1e-200 && largest < 1e200 && least >= enough * enough * largest)) return false;
