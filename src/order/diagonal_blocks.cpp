@@ -1,6 +1,7 @@
 #include "order/diagonal_blocks.h"
 
 #include <algorithm>
+#include <memory>
 #include <numeric>
 
 #include "sparse/group.h"
@@ -16,10 +17,10 @@ std::vector<int> diagonal_blocks(const Rows rows, std::span<const int> row_of)
     struct Visit { int equation, number, next, end; };  // next: the entry to follow
     const int n = rows.n;
     std::vector<int> block(n, 0);
-    Buffer<Visit> path(n + 1);                          // begins with none, and the equations that wait do, too
-    Buffer<int> waiting(n + 1);
-    int *const lowest = block.data(), *last_waiting = waiting.data();       // lowest: the number of an equation that leads here; 0: not seen yet
-    Visit* visit = path.data();
+    const auto path = std::make_unique_for_overwrite<Visit[]>(n + 1);       // begins with none, and the equations that wait do, too
+    const auto waiting = std::make_unique_for_overwrite<int[]>(n + 1);
+    int *const lowest = block.data(), *last_waiting = waiting.get();        // lowest: the number of an equation that leads here; 0: not seen yet
+    Visit* visit = path.get();
     int open = 0, complete = n;
     const auto enter = [&](int i) {
         const int row = row_of.empty() ? i : row_of[i];
@@ -32,13 +33,13 @@ std::vector<int> diagonal_blocks(const Rows rows, std::span<const int> row_of)
             *++last_waiting = i;
             return;
         }
-        for (; last_waiting != waiting.data() && lowest[*last_waiting] >= number; --last_waiting, --open) lowest[*last_waiting] = complete;
+        for (; last_waiting != waiting.get() && lowest[*last_waiting] >= number; --last_waiting, --open) lowest[*last_waiting] = complete;
         lowest[i] = complete--;
         --open;
     };
     for (int root = 0; root < n; ++root) {
         if (lowest[root] == 0) enter(root);
-        while (visit != path.data()) {
+        while (visit != path.get()) {
             const auto [i, number, first, end] = *visit;
             int least = lowest[i], j = i, next = first;
             for (; next < end && lowest[j = rows.column(next)] != 0; ++next) least = std::min(least, lowest[j]);
