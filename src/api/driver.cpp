@@ -75,14 +75,17 @@ private:
     void return_size();
     void return_memory();
     void return_numbers();
+    /// For the messages alone: looking at the clock all the time takes as long as a very small system.
+    double clock() const { return reports_ ? wall_seconds() : 0; }
 
     Request r_;
+    const bool reports_ = r_.messages != 0;
     Handle* handle_;
     Slot* slot_ = nullptr;
     std::shared_ptr<Factor> factor_;            // that this call works with, whatever others do to the slot
     Outputs out_;
     Times times_;
-    double start_ = wall_seconds();
+    double start_ = clock();
     int released_ = 0;
 };
 
@@ -134,7 +137,7 @@ void Call::release_factor()
 
 void Call::analyse()
 {
-    const ScopeTimer timer(times_.steps);
+    const ScopeTimer timer(times_.steps, reports_);
     const Plan plan = plan_of(r_);
     if (plan.type == MatrixType::real_symmetric && plan.matching != Plan::Matching::none && plan.schur > 0)
         dump_leading_block(r_, plan.schur);
@@ -151,7 +154,7 @@ void Call::analyse()
 
 void Call::factorize()
 {
-    const ScopeTimer timer(times_.steps);
+    const ScopeTimer timer(times_.steps, reports_);
     const Analysis& analysis = *handle_->analysis;
     Slot& slot = *slot_;
     factor_ = nullptr;
@@ -163,7 +166,7 @@ void Call::factorize()
     const bool returns_order = r_.iparm(Parameter::pivot_order) > 0 && r_.perm;
     if (returns_order) write_from_1(analysis.perm, r_.perm);
 
-    const double start = wall_seconds();
+    const double start = clock();
     FactorOptions options = factor_options(r_);
     if (analysis.plan.files > 0) options.single_precision = false;
     const auto scaling = this->scaling();
@@ -199,13 +202,13 @@ void Call::factorize()
 
 void Call::solve()
 {
-    const ScopeTimer timer(times_.steps);
-    const double start = wall_seconds();
+    const ScopeTimer timer(times_.steps, reports_);
+    const double start = clock();
     if (r_.phase == 33 && !has_matrix_for_solve(r_, *handle_->analysis)) r_.a = nullptr;
     const RefineResult result =
         solve_refined(r_.matrix(), *handle_->analysis, *factor_, solve_options(r_, handle_->analysis->plan),
                       refine_options(r_), r_.columns, r_.b, r_.solution());
-    times_.solve = wall_seconds() - start;
+    times_.solve = clock() - start;
     out_.refinement_steps = result.steps;
     out_.iteration = result.status;
     out_.residual = result.residual;
@@ -302,7 +305,7 @@ void Call::print_summary() const
     if (r_.phase == 0) return print_release(released_);
     if (!r_.takes_steps()) return;
     Times times = times_;
-    times.total = wall_seconds() - start_;
+    times.total = clock() - start_;
     const std::lock_guard lock(handle_->mutex);
     vx::print_summary(r_, *handle_, times);
 }

@@ -23,17 +23,18 @@ private:
     double last_ = wall_seconds();
 };
 
-/// Adds the seconds of its scope to a sum, also when that is left by an exception.
+/// Adds the seconds of its scope to a sum, also when that is left by an exception. on: whether anybody wants to know.
 class ScopeTimer {
 public:
-    explicit ScopeTimer(double& sum) : sum_(sum) {}
-    ~ScopeTimer() { sum_ += wall_seconds() - start_; }
+    explicit ScopeTimer(double& sum, bool on = true) : sum_(sum), on_(on) {}
+    ~ScopeTimer() { if (on_) sum_ += wall_seconds() - start_; }
     ScopeTimer(const ScopeTimer&) = delete;
     ScopeTimer& operator=(const ScopeTimer&) = delete;
 
 private:
     double& sum_;
-    double start_ = wall_seconds();
+    const bool on_;
+    const double start_ = on_ ? wall_seconds() : 0;
 };
 
 } // namespace vx

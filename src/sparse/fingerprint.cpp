@@ -39,12 +39,16 @@ std::uint64_t digest(const void* data, std::size_t bytes, const std::function<vo
     constexpr std::size_t length = piece_bytes / sizeof(Word), worth_a_team = 16 * piece_bytes;
     const auto* words = static_cast<const Word*>(data);
     const std::size_t count = bytes / sizeof *words, pieces = std::max<std::size_t>((count + length - 1) / length, 1);
+    if (pieces == 1) {                                  // needs no memory
+        if (also) also(0);
+        return digest_piece(words, count);
+    }
     std::vector<std::uint64_t> piece(pieces);
     for_each_on_team(bytes < worth_a_team ? 1 : std::min(allowed_threads(), 4), pieces, [&](std::size_t k) {
         piece[k] = digest_piece(words + k * length, std::min(length, count - k * length));
         if (also) also(k);
     });
-    return pieces == 1 ? piece[0] : digest_piece(reinterpret_cast<const Word*>(piece.data()), 2 * pieces);
+    return digest_piece(reinterpret_cast<const Word*>(piece.data()), 2 * pieces);
 }
 
 PatternPrint::PatternPrint(const Rows& rows)
