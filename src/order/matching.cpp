@@ -18,6 +18,14 @@ namespace {
 
 constexpr double largest = std::numeric_limits<double>::max();
 
+/// Whether each row of a square matrix has a column.
+bool is_perfect(const Matching& matching)
+{
+    int free = 0;
+    for (const int row : matching.row_of) free += row < 0;
+    return free == 0 && matching.row_log.size() == matching.row_of.size();
+}
+
 /// The linear assignment problem: a matching M of rows i and columns j, and prices u and v, such that
 ///
 ///     Σ w(i,j) over M is as large as it can be        u(i) + v(j) - w(i,j) >= 0, and = 0 in M
@@ -29,7 +37,7 @@ constexpr double largest = std::numeric_limits<double>::max();
 class Assignment {
 public:
     Assignment(const Weights& weights, Matching& matching)
-        : w_(weights), row_of_(matching.row_of), row_price_(matching.row_log), column_price_(matching.column_log)
+        : w_(weights), matching_(matching), row_of_(matching.row_of), row_price_(matching.row_log), column_price_(matching.column_log)
     {
     }
 
@@ -37,6 +45,7 @@ public:
     bool begin(std::int64_t effort)
     {
         take_heaviest();
+        if (is_perfect(matching_)) return true;
         move_one();
         return search(effort);
     }
@@ -70,6 +79,7 @@ private:
     bool can_end(int root);
 
     const Weights& w_;
+    const Matching& matching_;
     std::vector<int>& row_of_;
     std::vector<double>& row_price_;
     std::vector<double>& column_price_;
@@ -480,6 +490,7 @@ Matching find_matching(Weights weights, std::vector<double> column_weight)
 
 void complete(Matching& matching)
 {
+    if (is_perfect(matching)) return;
     const int n = int(matching.row_of.size());
     std::vector<bool> has_column(n);
     for (const int row : matching.row_of)
