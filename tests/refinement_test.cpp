@@ -67,13 +67,22 @@ TEST(Refinement, TellsWhenThereIsNoSolution)
         EXPECT_NEAR(x[0] + x[1], 2, 1e-14);
     }
 
-    for (const int width : {12, 80}) {                      // without a fixed potential: x grows until its rounding errors explain b
-        Problem free = grid(-2, width, width, 1, 4);
-        const Vector excess = free.times(Vector(free.n, 1));
-        for (int i = 0; i < free.n; ++i) free.a[free.ia[i] - 1] -= excess[i];
-        Vector sources = random_vector(free.n);
-        EXPECT_EQ(Solver(-2).call(13, free, sources, x), -4) << width;
-    }
+    struct { int type, single, matching, perturbation; } const ways[] = {{-2, 0, 0, 8}, {11, 1, 1, 12}, {11, 0, 0, 13}, {6, 0, 0, 13}};
+    for (const auto& way : ways)
+        for (const int width : {12, 80}) {                  // without a fixed potential: x grows until its rounding errors explain b
+            Problem free = grid(way.type, width, width, 1, 4);
+            const int parts = free.parts();
+            const Vector excess = free.times(Vector(free.n * parts, 1));
+            for (int i = 0; i < free.n; ++i)
+                for (int k = free.ia[i] - 1; k < free.ia[i + 1] - 1; ++k)
+                    if (free.ja[k] == i + 1) free.a[k * parts] -= excess[i * parts];
+            Vector sources = random_vector(free.n * parts);
+            Solver s(way.type);
+            s.iparm(10) = way.perturbation;
+            s.iparm(11) = s.iparm(13) = way.matching;
+            s.iparm(29) = way.single;
+            EXPECT_EQ(s.call(13, free, sources, x), -4) << "type " << way.type << " width " << width;
+        }
 
     std::vector<Entry> doubling;                            // x overflows, with pivots of 1
     for (int i = 0; i < 2000; ++i) {

@@ -31,27 +31,27 @@ bool wanted(const Factor& factor, const RefineOptions& refine)
 class Standard {
 public:
     explicit Standard(const Factor& factor)
-        : single_(factor.options.single_precision), noise_(single_ ? 0x1p-24 : 0x1p-53), exact_(single_ ? 1e-3 : 1e-10),
+        : single_(factor.options.single_precision), exact_(single_ ? 1e-3 : 1e-10),
           little_(single_ ? 1e-2 : 1e-8), replaced_(factor.summary.perturbed > 0) {}
 
     /// Each equation is right to ten digits, and what is left is small beside b.
     bool holds(const Fit& fit) const
     {
-        return (fit.backward <= exact_ && left(fit) <= little_) || (fit.backward <= 8 * noise_ && !replaced_);
+        return (fit.backward <= exact_ && left(fit) <= little_) || (is_exact(fit) && !replaced_);
     }
     bool holds(const std::vector<Fit>& fits) const
     {
         return std::ranges::all_of(fits, [this](const Fit& fit) { return holds(fit); });
     }
     /// Nothing can be won any more.
-    bool is_final(const Fit& fit) const { return holds(fit) || fit.backward <= 8 * noise_; }
+    bool is_final(const Fit& fit) const { return holds(fit) || is_exact(fit); }
 
     /// No solution at all. Callers hear of replaced pivots, so small equations may then be off. Otherwise x may grow until it explains b by
-    /// nothing but its size.
+    /// nothing but its size. In single precision that would take little, so there it must do so to the last digit of a double.
     bool is_useless(const Fit& fit) const
     {
         const bool fits = fit.backward <= std::max(exact_, 1e-9) || (replaced_ && left(fit) <= 1e-8);
-        return !fits || (replaced_ && left(fit) > 1e-2);
+        return !fits || ((replaced_ || (single_ && !is_exact(fit))) && left(fit) > 1e-2);
     }
     /// Whether an equation holds, or nothing but rounding errors. Factors in single precision lose small right-hand sides altogether, which
     /// must not pass for that.
@@ -60,16 +60,21 @@ public:
         return !single_ || right_side == 0 || residual <= exact_ * size;
     }
 
-    double rounding() const { return 1000 * noise_; }
+    /// Only then b may be no more than the rounding errors of its equations.
+    static bool may_be_drowned(const Fit& fit) { return left(fit) > 1e-2; }
+
+    double rounding() const { return 1000 * (single_ ? 0x1p-24 : 0x1p-53); }
 
     /// How much smaller the residual must become, with something to spare.
     double missing(const Fit& fit) const { return 0.3 * std::min({exact_ / fit.backward, little_ / left(fit), 1.}); }
 
 private:
+    /// Residuals are those of doubles, whatever the factor is.
+    static bool is_exact(const Fit& fit) { return fit.backward <= 0x1p-50; }
     static double left(const Fit& fit) { return ratio(fit.residual, fit.right_side); }
 
     bool single_;
-    double noise_, exact_, little_;
+    double exact_, little_;
     bool replaced_;
 };
 
@@ -362,6 +367,26 @@ bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& f
     return all;
 }
 
+/// Solutions of singular systems grow until rounding errors explain b, which stands out from the terms of no equation any more. Whether one has.
+bool has_drowned(const Matrix& matrix, Product& product, std::vector<Fit> fits, const double* b, const double* x)
+{
+    constexpr double noise = 1e-14;
+    const int parts = vx::parts(matrix.type);
+    const std::int64_t length = matrix.rows.n * std::int64_t(parts);
+    for (Fit& fit : fits) {
+        if (Standard::may_be_drowned(fit)) {
+            Buffer<double> sizes(matrix.rows.n);
+            product.residual(1, x, b, nullptr, &fit, sizes.data());
+            std::int64_t i = 0;
+            while (i < length && std::abs(b[i]) <= noise * sizes[i / parts]) ++i;
+            if (i == length) return true;
+        }
+        b += length;
+        x += length;
+    }
+    return false;
+}
+
 } // namespace
 
 bool gives_solutions(const Analysis& analysis, const SolveOptions& solve)
@@ -391,7 +416,10 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
     const bool keeps = asked || columns == 1;                   // for many columns that mostly fit, memory counts more
     Buffer<double> r(keeps ? size : 0);
     product.residual(columns, x, b, keeps ? r.data() : nullptr, fits.data());
-    if (!asked && standard.holds(fits)) return result;
+    if (!asked && standard.holds(fits)) {
+        result.diverged = has_drowned(matrix, product, fits, b, x);
+        return result;
+    }
     std::optional<bool> known;
     const auto own = [&] {                                      // callers may solve with the factor of an older matrix
         if (!known) known = fingerprint(matrix) == factor.matrix;
@@ -433,6 +461,7 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
         result.diverged = !solve_again(matrix, analysis, factor, options, standard, product, b, x, fits, result);
     }
     if (standard.holds(fits)) result.diverged = false;
+    if (!result.diverged) result.diverged = has_drowned(matrix, product, fits, b, x) && own();
     return result;
 }
 
