@@ -9,6 +9,7 @@
 #include <random>
 #include <thread>
 
+#include "support/folder.h"
 #include "support/solver.h"
 #include "vextral.h"
 
@@ -409,6 +410,48 @@ TEST(Factorization, MendsWhatTinyPivotsDoToResults)
                 ASSERT_EQ(solver.call(33, p, b, x), 0);
                 EXPECT_NEAR(solver.dparm(33), std::log(schur ? 3 : 14), 1e-10) << "after a solve";
             }
+}
+
+// Whoever first asks for the determinant, and whatever was kept of an older factor or goes to files.
+TEST(Factorization, MendsLateAndPartialResults)
+{
+    const std::vector<Complex> values{1e-12, 1, 1, 1, 1, 2, 1, 0, 1, 1, 3, 1, 1, 0, 1, 4};
+    const auto small_steps = [](Plain& solver) {                    // one pivot after the other
+        solver.perm = {1, 2, 3, 4};
+        solver.iparm(5) = solver.iparm(30) = 1;
+        solver.iparm(10) = 0;
+    };
+    for (const int type : {1, 3, -2, -4, 6, 11, 13}) {
+        SCOPED_TRACE(type);
+        Problem p = dense(type, 4, values), older = p;
+        std::vector<double> b(p.n * p.parts(), 1), x;
+        Plain late(type);
+        small_steps(late);
+        late.iparm(33) = 0;
+        ASSERT_EQ(late.call(12, p), 0);
+        late.iparm(33) = 1;
+        ASSERT_EQ(late.call(33, p, b, x), 0);
+        EXPECT_NEAR(late.dparm(33), std::log(14), 1e-10);
+
+        Plain partial(type);
+        small_steps(partial);
+        older.a[0] = 1;
+        ASSERT_EQ(partial.call(12, older), 0);
+        partial.iparm(41) = 1;
+        p.ja.resize(2 * p.ja.size());
+        p.ja[p.ja.size() / 2] = 1;
+        ASSERT_EQ(partial.call(22, p), 0);
+        EXPECT_NEAR(partial.dparm(33), std::log(14), 1e-10);
+    }
+    const Folder folder;
+    for (const int type : {-2, 6}) {
+        Problem p = dense(type, 4, values);
+        Plain in_files(type);
+        small_steps(in_files);
+        in_files.iparm(50) = 1;
+        ASSERT_EQ(in_files.call(12, p), 0);
+        EXPECT_TRUE(in_files.iparm(14) == 1 || std::abs(in_files.dparm(33) - std::log(14)) < 1e-10) << "type " << type;
+    }
 }
 
 /// -1 2 -1, with the diagonal entry of the last equation.

@@ -68,6 +68,7 @@ private:
     void release_factor();
     void analyse();
     void factorize();
+    void check_determinant();
     void solve();
     void iterate(const IterationMode& mode, bool old_factor);
     std::shared_ptr<const Scaling> scaling() const;
@@ -109,9 +110,10 @@ void Call::run()
     const IterationMode mode(r_);
     const bool keeps_factor = handle_->has_factor(r_.number) && (r_.phase == 33 || mode.keeps_factor(r_, *slot_));
     if (!keeps_factor) factorize();
+    else if (r_.iparm(Parameter::determinant) == 1 && !slot_->determinant) check_determinant();
     factor_ = slot_->factor;
-    if (lock) lock.unlock();
     return_numbers();
+    if (lock) lock.unlock();
     const Analysis& analysis = *handle_->analysis;
     if (r_.solves() && mode.wanted && gives_solutions(analysis, solve_options(r_, analysis.plan))) iterate(mode, keeps_factor);
     else if (r_.solves()) solve();
@@ -158,6 +160,7 @@ void Call::factorize()
     const Analysis& analysis = *handle_->analysis;
     Slot& slot = *slot_;
     factor_ = nullptr;
+    slot.determinant.reset();
     if (!slot.factor || slot.factor.use_count() > 1) slot.factor = std::make_shared<Factor>();
     out_.refinement_steps = out_.iteration = 0;
     out_.perturbed = out_.positive = out_.negative = 0;        // a failure leaves no earlier counts
@@ -192,12 +195,22 @@ void Call::factorize()
     }
     if (r_.iparm(Parameter::determinant) == 1) slot.factor->determinant = determinant(analysis, *slot.factor);
     slot.factor->summary.doubtful = !mend_results(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
+    slot.determinant = slot.factor->determinant;
     if (int& replaced = slot.factor->summary.perturbed; r_.type == -2 && replaced == 0)
         replaced = mend_inertia(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
     slot.seconds = times_.factorization = wall_seconds() - prepared;
     slot.steps = 4;
     return_size();
     if (returns_order && r_.iparm(Parameter::pivot_order) == 1 && r_.type == -2) interchange(analysis, *slot.factor, r_.perm);
+}
+
+/// Of a factor that was made before anybody asked for it, if its matrix is there.
+void Call::check_determinant()
+{
+    const Analysis& analysis = *handle_->analysis;
+    const Factor& factor = *slot_->factor;
+    if (factor.holds != Factor::Holds::factor || !has_matrix_for_solve(r_, analysis) || fingerprint(r_.matrix()) != factor.matrix) return;
+    slot_->determinant = checked_determinant(r_.matrix(), analysis, factor, r_.iparm(Parameter::threads));
 }
 
 void Call::solve()
@@ -279,12 +292,13 @@ void Call::return_size()
 void Call::return_numbers()
 {
     const Summary& summary = factor_->summary;
-    if (r_.phase != 33 || r_.iparm(Parameter::perturbed) <= 0) out_.perturbed = std::max(summary.perturbed, int(summary.doubtful));
+    const bool doubtful = summary.doubtful || (slot_->determinant && slot_->determinant->doubtful);
+    if (r_.phase != 33 || r_.iparm(Parameter::perturbed) <= 0) out_.perturbed = std::max(summary.perturbed, int(doubtful));
     out_.positive = summary.positive;
     out_.negative = summary.negative;
     out_.schur_size = summary.schur_entries;
     if (r_.iparm(Parameter::determinant) != 1 || factor_->holds != Factor::Holds::factor) return;
-    const Determinant determinant = factor_->determinant ? *factor_->determinant : vx::determinant(*handle_->analysis, *factor_);
+    const Determinant determinant = slot_->determinant ? *slot_->determinant : vx::determinant(*handle_->analysis, *factor_);
     out_.log_determinant = determinant.log;
     if (r_.type == 3 || r_.type == 6 || r_.type == 13) out_.determinant_phase = determinant.phase;
 }

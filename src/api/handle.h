@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "factor/factor.h"
@@ -15,6 +16,7 @@ class IterativeSolver;
 /// What is kept for one matrix number.
 struct Slot {
     std::shared_ptr<Factor> factor;     // null: none. Copied handles share it until one of them factorizes again
+    std::optional<Determinant> determinant;     // checked, once somebody asked for it
     double seconds = 0;                 // that the factorization took
     int steps = 0;                      // of an iteration that cost less than a new factor; 0: that one is due
 };

@@ -35,6 +35,7 @@ struct Determinant {
     double log = 0;                 // of the modulus, for the caller's own matrix
     double phase = 0;               // complex types
     double least_pivot = 0, largest_pivot = 0;      // as those of the Summary
+    bool doubtful = false;          // may be wrong
 };
 
 class EntryTargets;
@@ -67,6 +68,7 @@ struct Factor {
     std::uint64_t matrix = 0;               // the fingerprint of its values
     double largest = 0;                     // modulus among them, for types without matching
     std::shared_ptr<Reserve> reserve;       // only where pivots were replaced
+    std::shared_ptr<const Analysis> better;  // of the second factor that an earlier one's determinant or Schur complement came from
     std::shared_ptr<const EntryTargets> targets;        // null: this is no small factor that was computed again
 
     Buffer<std::byte> lower, upper;         // values in the factor's own precision, laid out by the Analysis

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdint>
 #include <limits>
+#include <memory>
 
 #include "factor/summary.h"
 #include "inverse/schur.h"
@@ -21,31 +22,35 @@ namespace {
 class Trial {
 public:
     Trial(const Matrix& matrix, const Analysis& a, const Factor& factor, int threads)
-        : a_(a), factor_(factor), threads_(threads), parts_(parts(matrix.type)), leading_(a.n - a.plan.schur),
+        : matrix_(matrix), a_(a), factor_(factor), threads_(threads), parts_(parts(matrix.type)), leading_(a.n - a.plan.schur),
           single_(factor.options.single_precision), product_(matrix, false, threads), x_(size(a.n)), b_(size(a.n)), rest_(size(a.n)),
-          terms_(a.n), sizes_(all_equal(a.n, 1))
+          sizes_(all_equal(a.n, 1))
     {
         if (factor.scaling)
             for (int i = 0; i < a.n; ++i) {
                 sizes_.row[i] /= factor.scaling->row[i];
                 sizes_.column[i] /= factor.scaling->column[i];
             }
-        const int passes = !factor.scaling ? 6 : a.plan.schur > 0 ? 1 : 0;      // it leaves out the Schur equations
-        fit_sizes(sizes_, matrix, passes);
     }
 
-    /// The logarithms of both determinants differ by about the trace of F⁻¹·A - I. That may also be large when A is nearly singular, but
-    /// then the equations hold.
+    /// The logarithms of both determinants differ by about the trace of F⁻¹·A - I, whatever the units are. Poor ones only make more of the
+    /// rest of that matrix, so most factors need no better ones.
     bool has_determinant()
     {
-        const double noise = single_ ? 1e-6 : 1e-13, misfit = solve_random();
-        const bool fits = misfit <= noise && factor_.summary.perturbed == 0;
-        return fits || off_ <= (single_ ? 1e-2 : 1e-5);
+        const double much = single_ ? 1e-2 : 1e-5;
+        if (change() <= much) return true;
+        if (factor_.scaling) return false;
+        fit_sizes(sizes_, matrix_, 6);
+        return change() <= much;
     }
+
+    /// Whether the equations hold that has_determinant() solved last. It then was A, nearly singular, that made much of rounding errors.
+    bool has_solution() { return factor_.summary.perturbed == 0 && misfit(leading_) <= (single_ ? 1e-6 : 1e-13); }
 
     /// Whether the last equations of A·(y, x) = (0, S·x) hold, too.
     bool has_schur()
     {
+        fit_sizes(sizes_, matrix_, factor_.scaling ? 1 : 6);        // it leaves out the Schur equations
         choose(leading_, a_.n);
         product_.multiply(1, x_.data(), b_.data());
         for (std::size_t i = 0; i < size(leading_); ++i) b_[i] = -b_[i];
@@ -58,8 +63,8 @@ public:
 private:
     std::size_t size(int equations) const { return std::size_t(equations) * parts_; }
 
-    /// Solves A·y = A·x for the unknowns that were eliminated; returns the misfit.
-    double solve_random()
+    /// Of a random x when F⁻¹·A is applied: its norm and its part along x, in the units of the unknowns.
+    double change()
     {
         choose(0, leading_);
         product_.multiply(1, x_.data(), b_.data());
@@ -71,8 +76,7 @@ private:
             trace += change * exact[i] * unit;
             square += change * change;
         }
-        off_ = std::abs(trace) + std::sqrt(square);
-        return misfit(leading_);
+        return std::abs(trace) + std::sqrt(square);
     }
 
     /// Random signs, in the units of the unknowns; the others are 0.
@@ -92,9 +96,10 @@ private:
         std::copy_n(rest_.data(), size(leading_), x_.data());
     }
 
-    /// The largest residual of the first equations in relation to their terms. Those of small terms hold little but errors of others.
+    /// The largest residual in relation to the terms of its equation. Those of small terms hold little but errors of others.
     double misfit(int equations)
     {
+        terms_ = Buffer<double>(a_.n);
         Fit all;
         product_.residual(1, x_.data(), b_.data(), rest_.data(), &all, terms_.data());
         double result = 0;
@@ -106,6 +111,7 @@ private:
         return result;
     }
 
+    const Matrix& matrix_;
     const Analysis& a_;
     const Factor& factor_;
     const int threads_, parts_, leading_;
@@ -113,30 +119,82 @@ private:
     Product product_;
     Buffer<double> x_, b_, rest_, terms_;
     Sizes sizes_;
-    double off_ = 0;                            // about the trace
 };
 
-bool seems_right(const Matrix& matrix, const Analysis& a, const Factor& factor, int threads)
+/// Nothing grew where pivots are of similar sizes.
+bool has_even_pivots(const Analysis& a, const Factor& factor, double least)
 {
-    const bool has_schur = a.plan.schur > 0;
-    // Nothing grew where pivots are of similar sizes.
-    if (has_even_pivots(factor, factor.determinant ? *factor.determinant : determinant(a, factor), has_schur ? 1e-5 : 1e-7)) return true;
+    const Summary& s = factor.summary;
+    if (factor.type == MatrixType::real_symmetric) return s.perturbed == 0 && s.least_pivot > least * s.largest_pivot;
+    return has_even_pivots(factor, factor.determinant ? *factor.determinant : determinant(a, factor), least);
+}
+
+/// Of what is wanted. Rounding errors may spoil results of nearly singular matrices whatever the factor is.
+enum class Quality { wrong, as_good_as_any, right };
+
+struct Wanted { bool determinant, schur; };
+
+Quality quality(const Matrix& matrix, const Analysis& a, const Factor& factor, Wanted wanted, int threads)
+{
+    if (has_even_pivots(a, factor, wanted.schur ? 1e-5 : 1e-7)) return Quality::right;
     Trial trial(matrix, a, factor, threads);
-    return (!factor.determinant || trial.has_determinant()) && (!has_schur || trial.has_schur());
+    Quality result = Quality::right;
+    if (wanted.determinant && !trial.has_determinant()) result = trial.has_solution() ? Quality::as_good_as_any : Quality::wrong;
+    return wanted.schur && !trial.has_schur() ? Quality::wrong : result;
+}
+
+struct Results {
+    Quality quality;
+    std::shared_ptr<SecondFactor> from;         // null: the factor itself
+};
+
+/// Where a factor spoiled what is wanted, other ones are tried: first one like that which helped with earlier values.
+Results find_results(const Matrix& matrix, const Analysis& analysis, const Factor& factor, Wanted wanted, int threads)
+{
+    Results best{quality(matrix, analysis, factor, wanted, threads), nullptr};
+    const auto look_at = [&](const std::shared_ptr<SecondFactor>& other) {
+        other->factor.determinant = determinant(*other->analysis, other->factor);
+        const Quality found = quality(matrix, *other->analysis, other->factor, wanted, threads);
+        const bool singular = found == Quality::wrong && other->factor.summary.perturbed > 0;       // or next to it
+        if (found >= best.quality && !singular) best = {found, other};
+    };
+    if (best.quality != Quality::right && factor.better)
+        if (const std::shared_ptr<SecondFactor> other = factorize_like(factor.better, matrix, factor, threads)) {
+            look_at(other);
+            if (best.from && best.quality != Quality::wrong) return best;
+        }
+    constexpr int perturbation = 13;                // larger pivots would spoil results
+    for (std::shared_ptr<SecondFactor> other; best.quality != Quality::right;) {
+        other = other ? factorize_better(matrix, *other->analysis, other->factor, threads, perturbation)
+                      : factorize_better(matrix, analysis, factor, threads, perturbation);
+        if (!other) break;
+        look_at(other);
+    }
+    return best;
 }
 
 } // namespace
 
+Determinant checked_determinant(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
+{
+    const bool may_be_wrong = !is_positive(factor.type);
+    const Results found = may_be_wrong ? find_results(matrix, analysis, factor, {true, false}, threads) : Results{Quality::right, nullptr};
+    Determinant result = found.from ? *found.from->factor.determinant : determinant(analysis, factor);
+    result.doubtful = found.quality == Quality::wrong;
+    return result;
+}
+
 bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor, int threads)
 {
-    const int schur = analysis.plan.schur;
-    if ((!factor.determinant && schur == 0) || is_positive(factor.type) || factor.files || factor.options.only_marked) return true;
-    if (seems_right(matrix, analysis, factor, threads)) return true;
-    const auto other = factorize_again(matrix, analysis, factor, threads, {.perturbation = 13, .least = 0});   // small pivots: it is nearly singular
-    if (!other || !other->even) return false;
-    if (factor.determinant) factor.determinant = other->factor.determinant;
-    if (schur > 0) replace_schur(analysis, factor, *other->analysis, other->factor);
-    return true;
+    const Wanted wanted{factor.determinant.has_value(), analysis.plan.schur > 0};
+    if ((!wanted.determinant && !wanted.schur) || is_positive(factor.type)) return true;
+    const Results found = find_results(matrix, analysis, factor, wanted, threads);
+    if (found.from) {
+        if (wanted.determinant) factor.determinant = found.from->factor.determinant;
+        if (wanted.schur) replace_schur(analysis, factor, *found.from->analysis, found.from->factor);
+        factor.better = found.from->analysis;
+    }
+    return found.quality != Quality::wrong;
 }
 
 } // namespace vx

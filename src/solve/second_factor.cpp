@@ -41,20 +41,28 @@ private:
     Buffer<double> values_;
 };
 
+std::unique_ptr<SecondFactor> factorize_as(const std::shared_ptr<const Analysis>& analysis, const std::shared_ptr<const Scaling>& scaling,
+                                           const Matrix& matrix, const Factor& factor, int threads, int perturbation)
+{
+    auto result = std::make_unique<SecondFactor>();
+    result->analysis = analysis;
+    const FactorOptions options{.perturbation = perturbation, .pairs = true};
+    factorize({.analysis = *analysis, .matrix = matrix, .options = options, .scaling = scaling, .threads = threads}, result->factor);
+    result->factor.matrix = factor.matrix;      // however its values are stored
+    return result;
+}
+
 std::unique_ptr<SecondFactor> factorize_matched(const Matrix& matrix, const Analysis& first, const Factor& factor, int threads, int perturbation)
 {
     const int schur = first.plan.schur;
     const Plan plan{.type = matrix.type, .threads = threads, .matching = Plan::Matching::pairs, .scaling = true, .schur = schur};
-    auto result = std::make_unique<SecondFactor>();
-    result->analysis = analyse(matrix, plan, nullptr);
-    const Analysis& a = *result->analysis;
+    const auto a = analyse(matrix, plan, nullptr);
     constexpr int most = 10;                    // callers have not provided for much more memory
-    if (a.fill_in() > most * first.fill_in() || schur_entries(a, matrix.type) >= std::numeric_limits<int>::max()) return nullptr;
-    const FactorOptions options{.perturbation = perturbation, .pairs = true};
-    factorize({.analysis = a, .matrix = matrix, .options = options, .scaling = a.scaling, .threads = threads}, result->factor);
-    result->factor.matrix = factor.matrix;      // however its values are stored
-    return result;
+    if (a->fill_in() > most * first.fill_in() || schur_entries(*a, matrix.type) >= std::numeric_limits<int>::max()) return nullptr;
+    return factorize_as(a, a->scaling, matrix, factor, threads, perturbation);
 }
+
+} // namespace
 
 std::unique_ptr<SecondFactor> factorize_better(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, int perturbation)
 {
@@ -69,30 +77,36 @@ std::unique_ptr<SecondFactor> factorize_better(const Matrix& matrix, const Analy
     return nullptr;
 }
 
-} // namespace
+std::unique_ptr<SecondFactor> factorize_like(const std::shared_ptr<const Analysis>& earlier, const Matrix& matrix, const Factor& factor, int threads)
+{
+    try {
+        if (earlier->plan.type != matrix.type) return factorize_as(earlier, earlier->scaling, General(matrix), factor, threads, 13);
+        return factorize_as(earlier, adapt(earlier->scaling, matrix, earlier->plan), matrix, factor, threads, 13);
+    } catch (const Failure&) {
+    } catch (const std::bad_alloc&) {
+    }
+    return nullptr;
+}
 
 bool is_well_matched(const Analysis& analysis, const Factor& factor)
 {
     return analysis.plan.matching != Plan::Matching::none && analysis.plan.scaling && (is_general(factor.type) || factor.options.pairs);
 }
 
-std::unique_ptr<SecondFactor> factorize_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, SecondPivots pivots)
-{
-    auto other = factorize_better(matrix, analysis, factor, threads, pivots.perturbation);
-    while (other) {
-        Factor& found = other->factor;
-        found.determinant = determinant(*other->analysis, found);
-        other->even = has_even_pivots(found, *found.determinant, is_symmetric(found.type) ? 1e-10 : pivots.least);
-        auto next = other->even ? nullptr : factorize_better(matrix, *other->analysis, found, threads, pivots.perturbation);
-        if (!next) break;
-        other = std::move(next);
-    }
-    return other;
-}
-
 std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
-    const auto find = [&] { return factorize_again(matrix, analysis, factor, threads, {.perturbation = 8, .least = 1e-10}); };
+    const auto find = [&] {
+        constexpr int perturbation = 8;             // refinement mends what larger pivots leave
+        auto other = factorize_better(matrix, analysis, factor, threads, perturbation);
+        while (other) {
+            const Factor& found = other->factor;
+            other->even = has_even_pivots(found, determinant(*other->analysis, found), 1e-10);
+            auto next = other->even ? nullptr : factorize_better(matrix, *other->analysis, found, threads, perturbation);
+            if (!next) break;
+            other = std::move(next);
+        }
+        return other;
+    };
     if (!factor.reserve) return find();
     const std::lock_guard lock(factor.reserve->mutex);
     if (!std::exchange(factor.reserve->tried, true)) factor.reserve->factor = find();

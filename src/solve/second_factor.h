@@ -15,19 +15,15 @@ struct SecondFactor {
 /// singular, or that its values have changed much since the analysis.
 bool is_well_matched(const Analysis& analysis, const Factor& factor);
 
-/// What a second factor is for. Pivots that are replaced by larger ones leave errors that refinement can mend, but spoil results that come from
-/// the factor alone.
-struct SecondPivots {
-    int perturbation;           // see FactorOptions
-    double least;               // that of a general one's pivots beside the largest
-};
-
 /// For a factor that tiny or replaced pivots spoiled: a new one whose equations are matched and scaled. It has the same type when that is
-/// symmetric and has not been tried yet, else a general one, in which rows and columns change places. The last one that was tried need not be
-/// even. Null when there is nothing to try, when there is no memory, or when it would take far more of it than the first factor.
-std::unique_ptr<SecondFactor> factorize_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, SecondPivots pivots);
+/// symmetric and has not been tried yet, else a general one, in which rows and columns change places. Null when there is nothing left to try, when
+/// there is no memory, or when it would take far more of it than the first factor. perturbation: that of a general one, see FactorOptions.
+std::unique_ptr<SecondFactor> factorize_better(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, int perturbation);
 
-/// The same for solves, which keep it for later ones where pivots were replaced.
+/// A new one with the analysis of an earlier one, for other values.
+std::unique_ptr<SecondFactor> factorize_like(const std::shared_ptr<const Analysis>& earlier, const Matrix& matrix, const Factor& factor, int threads);
+
+/// The last one that could be tried until pivots were even, for solves, which keep it for later ones where pivots were replaced.
 std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
 
 } // namespace vx
