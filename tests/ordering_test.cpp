@@ -85,6 +85,19 @@ TEST(Ordering, NetworksGetNoNeedlessFill)
     }
 }
 
+/// As in circuits with supplies. A cycle of five takes two more edges, whichever vertex goes first.
+TEST(Ordering, PathsBetweenDenseRowsGetNoNeedlessFill)
+{
+    constexpr int paths = 200;
+    std::vector<std::pair<int, int>> edges{{0, 1}};
+    for (int u = 2; u < 3 * paths; u += 3) edges.insert(edges.end(), {{0, u}, {u, u + 1}, {u + 1, u + 2}, {u + 2, 1}});
+    const Pattern graph = from_edges(2 + 3 * paths, edges);
+    const Ordering ordering = order(graph, {}, {.method = Plan::Method::amd});
+    expect_valid(graph, ordering, 0);
+    const std::vector<int> count = evaluate(graph, ordering.perm, 1).shape.count;
+    EXPECT_EQ(std::accumulate(count.begin(), count.end(), 0), graph.n + int(edges.size()) + 2 * paths);
+}
+
 TEST(FactorShape, IsTheSameForEveryTeam)
 {
     std::vector<Pattern> graphs{cube(20), paths(40, 100), square(60)};

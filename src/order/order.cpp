@@ -103,7 +103,8 @@ Ordering approximate_minimum_degree(const Pattern& graph)
 Ordering quick_minimum_degree(const Pattern& graph)
 {
     const auto order_thin = [](const Pattern& thin) {
-        return order_thinned(thin, [](const Pattern& rest, std::span<const int>, bool) { return approximate_minimum_degree(rest); });
+        const int longest = int(longest_for_amd(thin.n));           // the method sets longer rows aside: see bench/solve on boyd2
+        return order_thinned(thin, longest, [](const Pattern& rest, std::span<const int>, bool) { return approximate_minimum_degree(rest); });
     };
     if (is_thin(graph)) return order_thin(graph);
     if (graph.entries() > 8.0 * graph.n || !has_many_equal_vertices(graph)) return approximate_minimum_degree(graph);

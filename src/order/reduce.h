@@ -19,7 +19,8 @@ Ordering order_reduced(const Pattern& graph, std::span<const int> weight, double
 bool is_thin(const Pattern& graph);
 
 /// Eliminates vertices with at most two neighbours as long as there are any, those with fewer first, and orders what is left by the
-/// method. Minimum degree would begin in the same way but takes several times as long.
-Ordering order_thinned(const Pattern& graph, const OrderingMethod& method);
+/// method. Minimum degree would begin in the same way but takes several times as long. longest: vertices with more neighbours than that, and
+/// what stands between them and another one, are left to the method.
+Ordering order_thinned(const Pattern& graph, int longest, const OrderingMethod& method);
 
 } // namespace vx
