@@ -240,7 +240,8 @@ TEST(Refinement, FactorizesAnewWhereReplacedPivotsLeaveNothing)
 TEST(Refinement, RepairsWhatLargerPivotsLeave)
 {
     constexpr int n = 8;
-    const int band[n][5] = {{0, 0, 0, -2, 1}, {0, -1, 1, -2, -2}, {1, 2, 2, -2, 1}, {1, 1, 0, -2, 2}, {2, -1, 1, 1, 0}, {2, -1, -2, -2, 1}, {2, -2, -2, 1, 0}, {1, 1, 0, 0, 0}};
+    const int band[n][5] = {{0, 0, 0, -2, 1}, {0, -1, 1, -2, -2}, {1, 2, 2, -2, 1}, {1, 1, 0, -2, 2},
+                            {2, -1, 1, 1, 0}, {2, -1, -2, -2, 1}, {2, -2, -2, 1, 0}, {1, 1, 0, 0, 0}};
     std::vector<Entry> entries;
     for (int i = 0; i < n; ++i)
         for (int k = 0; k < 5; ++k)
@@ -250,6 +251,39 @@ TEST(Refinement, RepairsWhatLargerPivotsLeave)
     Vector b = p.times(exact), x;
     ASSERT_EQ(Solver(11).call(13, p, b, x), 0);
     expect_near(x, exact, 1e-8);
+}
+
+/// D·T·D, units being powers of two.
+Problem in_units(int type, const std::vector<int>& t, const std::vector<int>& units)
+{
+    std::vector<Entry> entries;
+    const int n = int(units.size());
+    for (int i = 0; i < n; ++i)
+        for (int j = 0; j < n; ++j)
+            if (t[i * n + j] != 0 || i == j) entries.push_back({i, j, std::ldexp(t[i * n + j], units[i] + units[j])});
+    return from_entries(type, n, entries);
+}
+
+/// Replaced pivots and units of very different size. Large equations hold rounding errors beside which b is small, and these hide or excuse nothing.
+TEST(Refinement, TellsSmallRightHandSidesFromErrors)
+{
+    Problem p = in_units(11, {-2, 0, -1, 0, 0, 1, 2, 0, 1, 0, 2, 1, 1, -2, 0, 0, -1, 0, -1, 1, 0, 0, 1, 2, -2}, {0, 40, -40, -40, 40});
+    Vector b{0, 0, 0, 1, 0}, x;
+    Solver s(11);
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_GT(s.iparm(14), 0);
+    EXPECT_LT(backward_error(p, x, b), 1e-14);
+
+    const std::vector<int> units{0, 80, -40};
+    Problem first = in_units(-2, {4, 1, 1, 1, 4, 1, 1, 1, 4}, {0, 0, 0}), second = in_units(-2, {2, -2, -2, -2, 0, -1, -2, -1, -2}, units);
+    Solver t(-2);
+    t.iparm(11) = t.iparm(13) = t.iparm(21) = 1;
+    t.iparm(10) = 10;
+    ASSERT_EQ(t.call(11, first), 0);
+    const Vector exact{1, std::ldexp(1, -80), std::ldexp(-2, 40)};
+    b = second.times(exact);
+    ASSERT_EQ(t.call(23, second, b, x), 0);
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(x[i] / exact[i], 1, 1e-9) << i;
 }
 
 /// Unscaled pivots would overflow: in place of the zero there stands a tiny one.

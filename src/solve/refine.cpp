@@ -34,6 +34,9 @@ public:
         : single_(factor.options.single_precision), exact_(single_ ? 1e-3 : 1e-10),
           little_(single_ ? 1e-2 : 1e-8), replaced_(factor.summary.perturbed > 0) {}
 
+    /// Residuals are those of doubles, whatever the factor is.
+    static bool is_exact(const Fit& fit) { return fit.backward <= 0x1p-50; }
+
     /// Each equation is right to ten digits, and what is left is small beside b.
     bool holds(const Fit& fit) const
     {
@@ -69,8 +72,6 @@ public:
     double missing(const Fit& fit) const { return 0.3 * std::min({exact_ / fit.backward, little_ / left(fit), 1.}); }
 
 private:
-    /// Residuals are those of doubles, whatever the factor is.
-    static bool is_exact(const Fit& fit) { return fit.backward <= 0x1p-50; }
     static double left(const Fit& fit) { return ratio(fit.residual, fit.right_side); }
 
     bool single_;
@@ -340,21 +341,36 @@ private:
     ColumnOperator solve_;
 };
 
+/// How well x fits when residuals that happen to vanish don't count: they may hide as much as the rounding errors of the largest terms.
+void compare_carefully(Product& product, std::int64_t n, std::int64_t length, const double* b, const double* x, std::vector<Fit>& fits)
+{
+    Buffer<double> sizes(n);
+    for (Fit& fit : fits) {
+        product.residual(1, x, b, nullptr, &fit, sizes.data());
+        fit.residual += 0x1p-53 * *std::max_element(sizes.data(), sizes.data() + n);
+        b += length;
+        x += length;
+    }
+}
+
 /// Where columns have no solution, or replaced pivots left one that is not right, another factor finds a new one. Returns whether each column
 /// has a solution then.
 bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options, const Standard& standard,
                  Product& product, const double* b, double* x, std::vector<Fit> fits, RefineResult& result)
 {
-    const auto is_solved = [&] { return std::ranges::none_of(fits, [&](const Fit& fit) { return standard.is_useless(fit); }); };
-    const bool solved = is_solved(), replaced = factor.summary.perturbed > 0;
-    if (replaced) product.compare(int(fits.size()), x, b, fits.data());         // such a factor can't tell noise from errors
-    if (solved && is_well_matched(analysis, factor) && is_solved()) return true;        // nearly singular: another factor knows no better
+    const auto are_solved = [&](auto&& is_solved) { return std::ranges::all_of(fits, is_solved); };
+    bool solved = are_solved([&](const Fit& fit) { return !standard.is_useless(fit); });
+    const bool replaced = factor.summary.perturbed > 0;
+    const std::int64_t length = std::int64_t(analysis.n) * parts(matrix.type);
+    if (replaced) compare_carefully(product, analysis.n, length, b, x, fits);   // such a factor can't tell noise from errors
+    const bool sure = are_solved([&](const Fit& fit) { return !standard.is_useless(fit) || standard.is_exact(fit); });
+    if (sure && is_well_matched(analysis, factor)) return true;                 // nearly singular: another factor knows no better
+    solved = solved || sure;
     if (replaced ? standard.holds(fits) : solved) return true;
     const std::shared_ptr<const SecondFactor> other = second_factor(matrix, analysis, factor, options.threads);
     // Rounding errors leave a tiny pivot where a singular matrix has none, and solutions grow until they explain the right-hand side. They
     // are no better then than those of the first factor.
     if (!other || (solved && !other->even)) return solved;
-    const std::int64_t length = std::int64_t(analysis.n) * parts(matrix.type);
     Buffer<double> better(length);
     bool all = true;
     for (std::size_t k = 0; k < fits.size(); ++k) {
@@ -370,7 +386,7 @@ bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& f
 /// Solutions of singular systems grow until rounding errors explain b, which stands out from the terms of no equation any more. Whether one has.
 bool has_drowned(const Matrix& matrix, Product& product, std::vector<Fit> fits, const double* b, const double* x)
 {
-    constexpr double noise = 1e-14;
+    constexpr double noise = 1e-13;
     const int parts = vx::parts(matrix.type);
     const std::int64_t length = matrix.rows.n * std::int64_t(parts);
     for (Fit& fit : fits) {

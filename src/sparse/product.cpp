@@ -180,7 +180,7 @@ public:
         if constexpr (measured)
             for (int t = 0; t < Width; ++t) {
                 // Where a sum overflows, so do the sizes of its terms, and the residual seems to fit.
-                raise(fit_[t].backward, own_[t].residual <= std::numeric_limits<double>::max() ? own_[t].backward : std::numeric_limits<double>::infinity());
+                raise(fit_[t].backward, std::isfinite(own_[t].residual) ? own_[t].backward : std::numeric_limits<double>::infinity());
                 raise(fit_[t].residual, own_[t].residual);
                 raise(fit_[t].right_side, own_[t].right_side);
             }
