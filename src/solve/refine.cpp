@@ -265,7 +265,7 @@ private:
             residual = std::max(residual, r * units_[i]);
             size = std::max(size, sizes_[i] * units_[i]);
         }
-        constexpr double surely = 1e-14;        // where units differ by few orders; the test takes two solves
+        constexpr double surely = 1e-15;        // where units differ by few orders; the test takes two solves
         if (residual <= little * size && ((moderate_ && residual <= surely * size) || is_noise()))
             fit.backward = std::min(fit.backward, ratio(residual, size));
     }
@@ -362,7 +362,7 @@ bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& f
     bool solved = are_solved([&](const Fit& fit) { return !standard.is_useless(fit); });
     const bool replaced = factor.summary.perturbed > 0;
     const std::int64_t length = std::int64_t(analysis.n) * parts(matrix.type);
-    if (replaced) compare_carefully(product, analysis.n, length, b, x, fits);   // such a factor can't tell noise from errors
+    if (replaced || !solved) compare_carefully(product, analysis.n, length, b, x, fits);        // such a factor can't tell noise from errors
     const bool sure = are_solved([&](const Fit& fit) { return !standard.is_useless(fit) || standard.is_exact(fit); });
     if (sure && is_well_matched(analysis, factor)) return true;                 // nearly singular: another factor knows no better
     solved = solved || sure;
