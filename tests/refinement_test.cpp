@@ -253,6 +253,23 @@ TEST(Refinement, RepairsWhatLargerPivotsLeave)
     expect_near(x, exact, 1e-8);
 }
 
+/// Pivots of any size, none of which has lost its digits.
+TEST(Refinement, SolvesEquationsInUnitsOfTheirOwn)
+{
+    for (const int type : {1, 3}) {
+        Problem p = random_grid(type, 6, 6, 1, 4);
+        const auto unit = [](int i, int step) { return std::pow(10., i * step % 61 - 30); };
+        for (int i = 0; i < p.n; ++i)
+            for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k)
+                for (int part = 0; part < p.parts(); ++part) p.a[k * p.parts() + part] *= unit(i, 7) * unit(p.ja[k] - 1, 23);
+        Vector x = random_vector(p.n * p.parts());
+        for (int i = 0; i < p.n * p.parts(); ++i) x[i] /= unit(i / p.parts(), 23);
+        Vector b = p.times(x);
+        ASSERT_EQ(Solver(type).call(13, p, b, x), 0) << type;
+        EXPECT_LT(backward_error(p, x, b), 1e-12) << type;
+    }
+}
+
 /// D·T·D, units being powers of two.
 Problem in_units(int type, const std::vector<int>& t, const std::vector<int>& units)
 {

@@ -111,7 +111,12 @@ bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& f
     fit_sizes(sizes, matrix, 1);
     if (!seems_singular(sizes)) return false;
     fit_sizes(sizes, matrix, 7);
-    return seems_singular(sizes);
+    if (!seems_singular(sizes)) return false;
+    // Where rows and columns have units of their own, entries of 1 may still stand at wrong places. A heavy diagonal tells more.
+    Matrix general = matrix;
+    general.type = is_complex(matrix.type) ? MatrixType::complex_general : MatrixType::real_general;
+    const auto scaling = rescale(general, {.type = general.type, .matching = Plan::Matching::pairs, .scaling = true});
+    return !scaling || seems_singular(sizes_of(*scaling));
 }
 
 } // namespace vx

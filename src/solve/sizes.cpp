@@ -6,6 +6,16 @@
 
 namespace vx {
 
+namespace {
+
+std::vector<double> inverse(std::vector<double> factors)
+{
+    for (double& factor : factors) factor = 1 / factor;
+    return factors;
+}
+
+} // namespace
+
 void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes)
 {
     const Rows& rows = matrix.rows;
@@ -35,13 +45,11 @@ void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes)
     }
 }
 
+Sizes sizes_of(const Scaling& scaling) { return {inverse(scaling.row), inverse(scaling.column)}; }
+
 std::shared_ptr<const Scaling> scaling_for_new_units(const Scaling* old, const Matrix& matrix)
 {
-    const auto inverse = [](std::vector<double> factors) {
-        for (double& factor : factors) factor = 1 / factor;
-        return factors;
-    };
-    const Sizes before = old ? Sizes{inverse(old->row), inverse(old->column)} : all_equal(matrix.rows.n, 1);
+    const Sizes before = old ? sizes_of(*old) : all_equal(matrix.rows.n, 1);
     Sizes sizes = before;
     fit_sizes(sizes, matrix, 1);
     const auto same = [](double x, double y) { return x < 1e3 * y && y < 1e3 * x; };        // the root of what is left
