@@ -381,6 +381,9 @@ TEST(Factorization, LeavesTheSchurComplementOut)
         EXPECT_NEAR(solver.dparm(33), std::log(3), 1e-12) << type;
         p.a.back() = std::nan("");
         EXPECT_EQ(solver.call(22, p), -4);
+        p.a.back() = 1e100;                                     // too large for single precision
+        solver.iparm(29) = 1;
+        EXPECT_EQ(solver.call(22, p), type == 2 ? 0 : -4) << type;
     }
 }
 
