@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <limits>
 #include <memory>
+#include <vector>
 
 #include "factor/summary.h"
 #include "inverse/schur.h"
@@ -45,19 +46,15 @@ public:
     }
 
     /// Whether the equations hold that has_determinant() solved last. It then was A, nearly singular, that made much of rounding errors.
-    bool has_solution() { return factor_.summary.perturbed == 0 && misfit(leading_) <= (single_ ? 1e-6 : 1e-13); }
+    bool has_solution() { return factor_.summary.perturbed == 0 && misfit(leading_, true) <= (single_ ? 1e-6 : 1e-13); }
 
-    /// Whether the last equations of A·(y, x) = (0, S·x) hold, too.
+    /// Whether the last equations of A·(y, x) = (0, S·x) hold, too. Most do so well that nobody needs to know the sizes of all equations.
     bool has_schur()
     {
+        size_last_unknowns();
+        if (schur_misfit(factor_.scaling != nullptr) <= 1e-12) return true;
         fit_sizes(sizes_, matrix_, factor_.scaling ? 1 : 6);        // it leaves out the Schur equations
-        choose(leading_, a_.n);
-        product_.multiply(1, x_.data(), b_.data());
-        for (std::size_t i = 0; i < size(leading_); ++i) b_[i] = -b_[i];
-        solve_leading();
-        std::fill_n(b_.data(), size(leading_), 0.0);
-        multiply_by_schur(a_, factor_, &x_[size(leading_)], &b_[size(leading_)]);
-        return misfit(a_.n) <= (single_ ? 1e-4 : factor_.summary.perturbed > 0 ? 1e-8 : 1e-10);
+        return schur_misfit(true) <= (single_ ? 1e-4 : factor_.summary.perturbed > 0 ? 1e-8 : 1e-10);
     }
 
 private:
@@ -79,14 +76,42 @@ private:
         return std::abs(trace) + std::sqrt(square);
     }
 
-    /// Random signs, in the units of the unknowns; the others are 0.
+    double schur_misfit(bool has_sizes)
+    {
+        choose(leading_, a_.n);
+        product_.multiply(1, x_.data(), b_.data());
+        for (std::size_t i = 0; i < size(leading_); ++i) b_[i] = -b_[i];
+        solve_leading();
+        std::fill_n(b_.data(), size(leading_), 0.0);
+        multiply_by_schur(a_, factor_, &x_[size(leading_)], &b_[size(leading_)]);
+        return misfit(a_.n, has_sizes);
+    }
+
+    /// Those of the unknowns in the Schur block, whose entries stand at the ends of rows: by what they add to the other equations.
+    void size_last_unknowns()
+    {
+        const Rows& rows = matrix_.rows;
+        std::vector<double> largest(a_.plan.schur);
+        for (int i = 0; i < leading_; ++i)
+            for (int k = rows.end(i) - 1; k >= rows.first(i) && rows.column(k) >= leading_; --k) {
+                double& size = largest[rows.column(k) - leading_];
+                size = std::max(size, magnitude(matrix_, k) / sizes_.row[i]);
+            }
+        for (int i = leading_; i < a_.n; ++i)
+            if (const double size = largest[i - leading_]; size > 0) {
+                sizes_.column[i] = size;
+                if (is_symmetric(matrix_.type)) sizes_.row[i] = size;
+            }
+    }
+
+    /// Random numbers of modulus 0.75 to 1.25, in the units of the unknowns; the others are 0.
     void choose(int first, int end)
     {
         std::uint64_t random = 1;
         std::fill_n(x_.data(), x_.size(), 0.0);
         for (std::size_t i = size(first); i < size(end); ++i) {
             random = random * 6364136223846793005 + 1442695040888963407;
-            x_[i] = (random >> 63 ? 1 : -1) / sizes_.column[i / parts_];
+            x_[i] = std::copysign(0.75 + (random << 1 >> 40) * 0x1p-25, std::int64_t(random)) / sizes_.column[i / parts_];
         }
     }
 
@@ -96,8 +121,9 @@ private:
         std::copy_n(rest_.data(), size(leading_), x_.data());
     }
 
-    /// The largest residual in relation to the terms of its equation. Those of small terms hold little but errors of others.
-    double misfit(int equations)
+    /// The largest residual in relation to the terms of its equation. Those of small terms hold little but errors of others, where sizes tell
+    /// which are small; but a Schur complement may be much smaller than its equations.
+    double misfit(int equations, bool has_sizes)
     {
         terms_ = Buffer<double>(a_.n);
         Fit all;
@@ -106,7 +132,7 @@ private:
         for (int i = 0; i < equations; ++i) {
             const double rest = parts_ == 1 ? std::abs(rest_[i]) : std::hypot(rest_[2 * i], rest_[2 * i + 1]);
             if (!std::isfinite(rest)) return std::numeric_limits<double>::infinity();
-            result = std::max(result, rest / std::max(terms_[i], sizes_.row[i]));
+            result = std::max(result, rest / (has_sizes && i < leading_ ? std::max(terms_[i], sizes_.row[i]) : terms_[i]));
         }
         return result;
     }
