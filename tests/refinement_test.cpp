@@ -84,6 +84,15 @@ TEST(Refinement, TellsWhenThereIsNoSolution)
             EXPECT_EQ(s.call(13, free, sources, x), -4) << "type " << way.type << " width " << width;
         }
 
+    // x grows until adding b changes nothing, so that its residual vanishes. The last equation is the sum of the first two.
+    const Problem absorbing[] = {dense(-2, 4, {-1, 1, 2, 0, 1, 1, 0, 2, 2, 0, 2, 2, 0, 2, 2, 2}),
+                                 dense(11, 4, {1, 1, 1, 2, 1, 2, 0, 3, 1, 0, 1, 1, 2, 3, 1, 5}),
+                                 dense(11, 4, {0, 0, 2, 0, 0, -1, 1, -1, 2, 1, 1, 3, 0, -1, 3, -1})};
+    for (Problem p : absorbing) {
+        Vector first{1, 0, 0, 0};
+        EXPECT_EQ(Solver(p.type).call(13, p, first, x), -4) << p.type;
+    }
+
     std::vector<Entry> doubling;                            // x overflows, with pivots of 1
     for (int i = 0; i < 2000; ++i) {
         doubling.push_back({i, i, 1});

@@ -341,16 +341,43 @@ private:
     ColumnOperator solve_;
 };
 
-/// How well x fits when residuals that happen to vanish don't count: they may hide as much as the rounding errors of the largest terms.
-void compare_carefully(Product& product, std::int64_t n, std::int64_t length, const double* b, const double* x, std::vector<Fit>& fits)
+/// How well each x fits, with residuals and b in the given units of the equations. Residuals that happen to vanish don't count: they may hide as
+/// much as the rounding errors of the terms.
+std::vector<Fit> compare_carefully(const Matrix& matrix, Product& product, const std::vector<double>& units, std::size_t columns, const double* b,
+                                   const double* x)
 {
-    Buffer<double> sizes(n);
+    const int n = matrix.rows.n, parts = vx::parts(matrix.type);
+    const std::int64_t length = std::int64_t(n) * parts;
+    Buffer<double> rest(length), sizes(n);
+    std::vector<Fit> fits(columns);
     for (Fit& fit : fits) {
-        product.residual(1, x, b, nullptr, &fit, sizes.data());
-        fit.residual += 0x1p-53 * *std::max_element(sizes.data(), sizes.data() + n);
+        product.residual(1, x, b, rest.data(), &fit, sizes.data());
+        fit.residual = fit.right_side = 0;
+        for (std::int64_t i = 0; i < length; ++i) {
+            const double unit = units[i / parts];
+            fit.residual = std::max(fit.residual, (std::abs(rest[i]) + 0x1p-53 * sizes[i / parts]) / unit);
+            fit.right_side = std::max(fit.right_side, std::abs(b[i]) / unit);
+        }
         b += length;
         x += length;
     }
+    return fits;
+}
+
+/// Whether each x is a solution. fits: how well it fits; that of a factor with replaced pivots can't tell noise from errors.
+bool are_solutions(const Matrix& matrix, Product& product, const Standard& standard, bool transposed, const double* b, const double* x,
+                   std::vector<Fit>& fits)
+{
+    const auto fit_in = [&](const std::vector<double>& units) { return compare_carefully(matrix, product, units, fits.size(), b, x); };
+    const auto are_useful = [&](const std::vector<Fit>& all) {
+        return std::ranges::none_of(all, [&](const Fit& fit) { return standard.is_useless(fit); });
+    };
+    fits = fit_in(std::vector<double>(matrix.rows.n, 1));
+    if (are_useful(fits)) return true;
+    if (!std::ranges::all_of(fits, standard.is_exact)) return false;
+    Sizes sizes = all_equal(matrix.rows.n, 1);              // the largest equations may hold nothing but noise
+    fit_sizes(sizes, matrix, 8);
+    return are_useful(fit_in(transposed ? sizes.column : sizes.row));
 }
 
 /// Where columns have no solution, or replaced pivots left one that is not right, another factor finds a new one. Returns whether each column
@@ -358,26 +385,25 @@ void compare_carefully(Product& product, std::int64_t n, std::int64_t length, co
 bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options, const Standard& standard,
                  Product& product, const double* b, double* x, std::vector<Fit> fits, RefineResult& result)
 {
-    const auto are_solved = [&](auto&& is_solved) { return std::ranges::all_of(fits, is_solved); };
-    bool solved = are_solved([&](const Fit& fit) { return !standard.is_useless(fit); });
     const bool replaced = factor.summary.perturbed > 0;
-    const std::int64_t length = std::int64_t(analysis.n) * parts(matrix.type);
-    if (replaced || !solved) compare_carefully(product, analysis.n, length, b, x, fits);        // such a factor can't tell noise from errors
-    const bool sure = are_solved([&](const Fit& fit) { return !standard.is_useless(fit) || standard.is_exact(fit); });
-    if (sure && is_well_matched(analysis, factor)) return true;                 // nearly singular: another factor knows no better
-    solved = solved || sure;
+    bool solved = std::ranges::none_of(fits, [&](const Fit& fit) { return standard.is_useless(fit); });
+    if (replaced || !solved) solved = are_solutions(matrix, product, standard, options.transposed, b, x, fits);
+    if (solved && is_well_matched(analysis, factor)) return true;               // nearly singular: another factor knows no better
     if (replaced ? standard.holds(fits) : solved) return true;
     const std::shared_ptr<const SecondFactor> other = second_factor(matrix, analysis, factor, options.threads);
     // Rounding errors leave a tiny pivot where a singular matrix has none, and solutions grow until they explain the right-hand side. They
     // are no better then than those of the first factor.
     if (!other || (solved && !other->even)) return solved;
+    const std::int64_t length = std::int64_t(analysis.n) * parts(matrix.type);
     Buffer<double> better(length);
     bool all = true;
-    for (std::size_t k = 0; k < fits.size(); ++k) {
+    for (std::size_t k = 0; k < fits.size(); ++k, b += length, x += length) {
         if (standard.holds(fits[k])) continue;
-        const RefineResult found = solve_refined(matrix, *other->analysis, other->factor, options, {}, 1, b + k * length, better.data());
+        const RefineResult found = solve_refined(matrix, *other->analysis, other->factor, options, {}, 1, b, better.data());
         result.steps += found.steps;
-        if (!found.diverged) copy(length, better.data(), x + k * length);
+        std::vector<Fit> fit(1);
+        const bool fits_too = !found.diverged && (other->even || are_solutions(matrix, product, standard, options.transposed, b, better.data(), fit));
+        if (fits_too) copy(length, better.data(), x);
         else all = all && solved;
     }
     return all;
@@ -471,12 +497,13 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
         on = asked || (result.steps < most && !standard.holds(fits) && best.is_surpassed(fits.data()) && own());
     }
     if (!result.diverged || own()) best.restore(x, fits.data());
-    if (!standard.holds(fits) && own()) {
+    if (standard.holds(fits)) {
+        result.diverged = false;
+    } else if (own()) {
         Rescue rescue(matrix, analysis, factor, options, standard, product);
         for (int k = 0; k < columns; ++k) result.steps += rescue.improve(b + k * length, x + k * length, fits[k]);
         result.diverged = !solve_again(matrix, analysis, factor, options, standard, product, b, x, fits, result);
     }
-    if (standard.holds(fits)) result.diverged = false;
     if (!result.diverged) result.diverged = has_drowned(matrix, product, fits, b, x) && own();
     return result;
 }
