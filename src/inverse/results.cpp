@@ -179,10 +179,10 @@ Results find_results(const Matrix& matrix, const Analysis& analysis, const Facto
 {
     Results best{quality(matrix, analysis, factor, wanted, threads), nullptr};
     const auto look_at = [&](const std::shared_ptr<SecondFactor>& other) {
+        if (other->factor.summary.perturbed > 0) return;            // A is singular, or next to it
         other->factor.determinant = determinant(*other->analysis, other->factor);
         const Quality found = quality(matrix, *other->analysis, other->factor, wanted, threads);
-        const bool singular = found == Quality::wrong && other->factor.summary.perturbed > 0;       // or next to it
-        if (found >= best.quality && !singular) best = {found, other};
+        if (found >= best.quality) best = {found, other};
     };
     if (best.quality != Quality::right && factor.better)
         if (const std::shared_ptr<SecondFactor> other = factorize_like(factor.better, matrix, factor, threads)) {
