@@ -305,7 +305,8 @@ double Evaluation::operations() const
 // column lengths tell how many there can be; see bench/solve.
 Evaluation evaluate(const Pattern& graph, std::vector<int> perm, int threads, double operations)
 {
-    constexpr int most_to_visit = 2500000;              // other phases take most of the time of larger ones
+    // Other phases take most of the time of larger ones. Where nobody knows the operations, as of meshes, most attempts are in vain.
+    const int most_to_visit = operations > 0 ? 2500000 : 300000;
     const double entries = std::max(graph.entries(), graph.n);
     const double most = operations > 0 ? std::sqrt(operations * graph.n) : 1.5 * entries;
     const bool worth_a_try = entries < most_to_visit && most < entries + 40.0 * graph.n;
