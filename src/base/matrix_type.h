@@ -50,6 +50,9 @@ constexpr bool is_general(MatrixType type)
     return type == MatrixType::real_general || type == MatrixType::complex_general;
 }
 
+/// The type that can hold any matrix with such values.
+constexpr MatrixType as_general(MatrixType type) { return is_complex(type) ? MatrixType::complex_general : MatrixType::real_general; }
+
 /// Rows and columns may be matched and scaled, and tiny pivots are replaced. The other types take the matrix as it is.
 constexpr bool has_matching(MatrixType type) { return is_general(type) || (is_symmetric(type) && !is_positive(type)); }
 

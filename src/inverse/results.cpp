@@ -25,13 +25,8 @@ public:
     Trial(const Matrix& matrix, const Analysis& a, const Factor& factor, int threads)
         : matrix_(matrix), a_(a), factor_(factor), threads_(threads), parts_(parts(matrix.type)), leading_(a.n - a.plan.schur),
           single_(factor.options.single_precision), product_(matrix, false, threads), x_(size(a.n)), b_(size(a.n)), rest_(size(a.n)),
-          sizes_(all_equal(a.n, 1))
+          sizes_(sizes_of(factor.scaling.get(), a.n))
     {
-        if (factor.scaling)
-            for (int i = 0; i < a.n; ++i) {
-                sizes_.row[i] /= factor.scaling->row[i];
-                sizes_.column[i] /= factor.scaling->column[i];
-            }
     }
 
     /// The logarithms of both determinants differ by about the trace of F⁻¹·A - I, whatever the units are. Poor ones only make more of the

@@ -291,12 +291,7 @@ private:
     /// Takes as long as some solves of very sparse matrices. The factor's scaling is a good start.
     void find_units()
     {
-        Sizes sizes = all_equal(int(n_), 1);
-        if (scaling_)
-            for (std::int64_t i = 0; i < n_; ++i) {
-                sizes.row[i] /= scaling_->row[i];
-                sizes.column[i] /= scaling_->column[i];
-            }
+        Sizes sizes = sizes_of(scaling_, int(n_));
         fit_sizes(sizes, matrix_, scaling_ ? 2 : 8);
         if (transposed_) std::swap(sizes.row, sizes.column);
         units_ = std::move(sizes.row);

@@ -19,7 +19,7 @@ class General {
 public:
     explicit General(const Matrix& matrix) : matrix_(matrix)
     {
-        matrix_.type = is_complex(matrix.type) ? MatrixType::complex_general : MatrixType::real_general;
+        matrix_.type = as_general(matrix.type);
         if (!is_symmetric(matrix.type)) return;
         const int parts = vx::parts(matrix.type);
         both_ = expand_triangle(matrix.rows);
@@ -62,30 +62,35 @@ std::unique_ptr<SecondFactor> factorize_matched(const Matrix& matrix, const Anal
     return factorize_as(a, a->scaling, matrix, factor, threads, perturbation);
 }
 
-} // namespace
-
-std::unique_ptr<SecondFactor> factorize_better(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, int perturbation)
+/// What find() returns; null when it fails or there is no memory.
+template <class Find> std::unique_ptr<SecondFactor> if_possible(const Find& find)
 {
-    const bool matched = is_well_matched(analysis, factor), final = is_general(factor.type) && factor.options.perturbation <= perturbation;
-    if (is_positive(factor.type) || factor.files || (matched && final)) return nullptr;
     try {
-        if (is_symmetric(factor.type) && !matched) return factorize_matched(matrix, analysis, factor, threads, 13);
-        return factorize_matched(General(matrix), analysis, factor, threads, perturbation);
+        return find();
     } catch (const Failure&) {
     } catch (const std::bad_alloc&) {
     }
     return nullptr;
 }
 
+} // namespace
+
+std::unique_ptr<SecondFactor> factorize_better(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, int perturbation)
+{
+    const bool matched = is_well_matched(analysis, factor), final = is_general(factor.type) && factor.options.perturbation <= perturbation;
+    if (is_positive(factor.type) || factor.files || (matched && final)) return nullptr;
+    return if_possible([&] {
+        if (is_symmetric(factor.type) && !matched) return factorize_matched(matrix, analysis, factor, threads, 13);
+        return factorize_matched(General(matrix), analysis, factor, threads, perturbation);
+    });
+}
+
 std::unique_ptr<SecondFactor> factorize_like(const std::shared_ptr<const Analysis>& earlier, const Matrix& matrix, const Factor& factor, int threads)
 {
-    try {
+    return if_possible([&] {
         if (earlier->plan.type != matrix.type) return factorize_as(earlier, earlier->scaling, General(matrix), factor, threads, 13);
         return factorize_as(earlier, adapt(earlier->scaling, matrix, earlier->plan), matrix, factor, threads, 13);
-    } catch (const Failure&) {
-    } catch (const std::bad_alloc&) {
-    }
-    return nullptr;
+    });
 }
 
 bool is_well_matched(const Analysis& analysis, const Factor& factor)

@@ -114,9 +114,9 @@ bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& f
     if (!seems_singular(sizes)) return false;
     // Where rows and columns have units of their own, entries of 1 may still stand at wrong places. A heavy diagonal tells more.
     Matrix general = matrix;
-    general.type = is_complex(matrix.type) ? MatrixType::complex_general : MatrixType::real_general;
+    general.type = as_general(matrix.type);
     const auto scaling = rescale(general, {.type = general.type, .matching = Plan::Matching::pairs, .scaling = true});
-    return !scaling || seems_singular(sizes_of(*scaling));
+    return !scaling || seems_singular(sizes_of(scaling.get(), analysis.n));
 }
 
 } // namespace vx

@@ -45,11 +45,14 @@ void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes)
     }
 }
 
-Sizes sizes_of(const Scaling& scaling) { return {inverse(scaling.row), inverse(scaling.column)}; }
+Sizes sizes_of(const Scaling* scaling, int n)
+{
+    return scaling ? Sizes{inverse(scaling->row), inverse(scaling->column)} : all_equal(n, 1);
+}
 
 std::shared_ptr<const Scaling> scaling_for_new_units(const Scaling* old, const Matrix& matrix)
 {
-    const Sizes before = old ? sizes_of(*old) : all_equal(matrix.rows.n, 1);
+    const Sizes before = sizes_of(old, matrix.rows.n);
     Sizes sizes = before;
     fit_sizes(sizes, matrix, 1);
     const auto same = [](double x, double y) { return x < 1e3 * y && y < 1e3 * x; };        // the root of what is left
