@@ -59,7 +59,6 @@ struct Factor {
     MatrixType type = MatrixType::real_general;
     FactorOptions options;
     Summary summary;
-    std::optional<Determinant> determinant; // once somebody asked for it
 
     std::vector<int> row_pivot;             // by factor column; empty for Cholesky
     std::vector<int> column_pivot;          // general types: columns are interchanged too

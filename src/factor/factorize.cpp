@@ -155,7 +155,6 @@ void factorize(const Job& job, Factor& factor)
 
     const bool again = factor.holds == Factor::Holds::factor && factor.scaling == scaling && active.empty();
     factor.holds = Factor::Holds::nothing;
-    factor.determinant.reset();
     factor.reserve.reset();
     factor.type = type;
     factor.options = job.options;

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <limits>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "factor/summary.h"
@@ -143,11 +144,11 @@ private:
 };
 
 /// Nothing grew where pivots are of similar sizes.
-bool has_even_pivots(const Analysis& a, const Factor& factor, double least)
+bool has_even_pivots(const Analysis& a, const Factor& factor, const std::optional<Determinant>& known, double least)
 {
     const Summary& s = factor.summary;
     if (factor.type == MatrixType::real_symmetric) return s.perturbed == 0 && s.least_pivot > least * s.largest_pivot;
-    return has_even_pivots(factor, factor.determinant ? *factor.determinant : determinant(a, factor), least);
+    return has_even_pivots(factor, known ? *known : determinant(a, factor), least);
 }
 
 /// Of what is wanted. Rounding errors may spoil results of nearly singular matrices whatever the factor is.
@@ -155,9 +156,10 @@ enum class Quality { wrong, as_good_as_any, right };
 
 struct Wanted { bool determinant, schur; };
 
-Quality quality(const Matrix& matrix, const Analysis& a, const Factor& factor, Wanted wanted, int threads)
+/// known: the determinant, if it is.
+Quality quality(const Matrix& matrix, const Analysis& a, const Factor& factor, const std::optional<Determinant>& known, Wanted wanted, int threads)
 {
-    if (has_even_pivots(a, factor, wanted.schur ? 1e-5 : 1e-7)) return Quality::right;
+    if (has_even_pivots(a, factor, known, wanted.schur ? 1e-5 : 1e-7)) return Quality::right;
     Trial trial(matrix, a, factor, threads);
     Quality result = Quality::right;
     if (wanted.determinant && !trial.has_determinant()) result = trial.has_solution() ? Quality::as_good_as_any : Quality::wrong;
@@ -167,17 +169,19 @@ Quality quality(const Matrix& matrix, const Analysis& a, const Factor& factor, W
 struct Results {
     Quality quality;
     std::shared_ptr<SecondFactor> from;         // null: the factor itself
+    std::optional<Determinant> determinant;     // as far as it is known
 };
 
 /// Where a factor spoiled what is wanted, other ones are tried: first one like that which helped with earlier values.
-Results find_results(const Matrix& matrix, const Analysis& analysis, const Factor& factor, Wanted wanted, int threads)
+Results find_results(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const std::optional<Determinant>& known, Wanted wanted,
+                     int threads)
 {
-    Results best{quality(matrix, analysis, factor, wanted, threads), nullptr};
+    Results best{quality(matrix, analysis, factor, known, wanted, threads), nullptr, known};
     const auto look_at = [&](const std::shared_ptr<SecondFactor>& other) {
         if (other->factor.summary.perturbed > 0) return;            // A is singular, or next to it
-        other->factor.determinant = determinant(*other->analysis, other->factor);
-        const Quality found = quality(matrix, *other->analysis, other->factor, wanted, threads);
-        if (found >= best.quality) best = {found, other};
+        const std::optional<Determinant> its = determinant(*other->analysis, other->factor);
+        const Quality found = quality(matrix, *other->analysis, other->factor, its, wanted, threads);
+        if (found >= best.quality) best = {found, other, its};
     };
     if (best.quality != Quality::right && factor.better)
         if (const std::shared_ptr<SecondFactor> other = factorize_like(factor.better, matrix, factor, threads)) {
@@ -198,20 +202,21 @@ Results find_results(const Matrix& matrix, const Analysis& analysis, const Facto
 
 Determinant checked_determinant(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
-    const bool may_be_wrong = !is_positive(factor.type);
-    const Results found = may_be_wrong ? find_results(matrix, analysis, factor, {true, false}, threads) : Results{Quality::right, nullptr};
-    Determinant result = found.from ? *found.from->factor.determinant : determinant(analysis, factor);
+    const Determinant own = determinant(analysis, factor);
+    if (is_positive(factor.type)) return own;
+    const Results found = find_results(matrix, analysis, factor, own, {true, false}, threads);
+    Determinant result = *found.determinant;
     result.doubtful = found.quality == Quality::wrong;
     return result;
 }
 
-bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor, int threads)
+bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor, std::optional<Determinant>& determinant, int threads)
 {
-    const Wanted wanted{factor.determinant.has_value(), analysis.plan.schur > 0};
+    const Wanted wanted{determinant.has_value(), analysis.plan.schur > 0};
     if ((!wanted.determinant && !wanted.schur) || is_positive(factor.type)) return true;
-    const Results found = find_results(matrix, analysis, factor, wanted, threads);
+    const Results found = find_results(matrix, analysis, factor, determinant, wanted, threads);
     if (found.from) {
-        if (wanted.determinant) factor.determinant = found.from->factor.determinant;
+        if (wanted.determinant) determinant = found.determinant;
         if (wanted.schur) replace_schur(analysis, factor, *found.from->analysis, found.from->factor);
         factor.better = found.from->analysis;
     }
