@@ -27,7 +27,6 @@ template <class T> ExactFactor<T>::ExactFactor(const Entries<T>& A, int threads,
     iparm_[10] = iparm_[12] = diagonal == Diagonal::weak;   // scaling and matching
     if (A.triangle) iparm_[20] = 1;                         // pivots of two rows
     iparm_[17] = -1;
-    iparm_[32] = 1;
     iparm_[7] = -99;                                        // no refinement
     factorize(11);
     if (!analyse_only) complete();
@@ -46,7 +45,6 @@ template <class T> void ExactFactor<T>::factorize(int phase)
     positive_ = iparm_[21];
     negative_ = iparm_[22];
     perturbed_ = iparm_[13];
-    log_determinant_ = dparm_[32];
     entries_ = iparm_[17] >= 0 ? iparm_[17] : -1000 * std::int64_t(iparm_[17]);
 }
 
@@ -97,6 +95,15 @@ template <class T> bool ExactFactor<T>::solve(const T* b, T* x, int columns, boo
 {
     iparm_[11] = transposed;
     return error_ == 0 && call(33, const_cast<T*>(b), x, columns) == 0;
+}
+
+template <class T> double ExactFactor<T>::log_determinant()
+{
+    std::vector<T> b(n_), x(n_);
+    int& wanted = iparm_[32] = 1;
+    const bool known = solve(b.data(), x.data());
+    wanted = 0;
+    return known ? dparm_[32] : 0;
 }
 
 template <class T> int ExactFactor<T>::call(int phase, T* b, T* x, int columns)

@@ -41,7 +41,8 @@ public:
     int positive() const { return positive_; }              // eigenvalues of a real symmetric matrix
     int negative() const { return negative_; }
     int perturbed() const { return perturbed_; }
-    double log_determinant() const { return log_determinant_; }         // of the modulus
+    /// Of the modulus, as this factor has it: to check it may take longer than the factorization, and a preconditioner needn't be right.
+    double log_determinant();
     std::int64_t entries() const { return entries_; }       // of the factor
 
 private:
@@ -58,7 +59,6 @@ private:
     int iparm_[64] = {};
     double dparm_[64] = {};
     int error_ = 0, positive_ = 0, negative_ = 0, perturbed_ = 0;
-    double log_determinant_ = 0;
     std::int64_t entries_ = 0;
 };
 
