@@ -99,23 +99,34 @@ TEST(IterativeMode, SolvesEveryColumnWhateverXHolds)
     ASSERT_EQ(s.call(12, p, b, x), 0);
     ASSERT_EQ(s.call(33, p, b, x), 0);
     EXPECT_LT(largest_difference(b, wanted), 1e-6);
+
+    Problem tiny = grid(11, 9, 9, 1, 5);
+    for (double& value : tiny.a) value *= 1e-20;        // any x leaves a small residual
+    b.assign(tiny.n, 0);
+    x.assign(tiny.n, 1);
+    ASSERT_EQ(Iterative(11, 0.1).call(13, tiny, b, x), 0);
+    EXPECT_EQ(x, b);
 }
 
-TEST(IterativeMode, SolutionsInBNeedNoX)
+TEST(IterativeMode, SolutionsMayTakeThePlaceOfB)
 {
-    Problem p = grid(-2, 30, 30, 1, 3);
-    Iterative s(-2, 0.01);
-    s.iparm(6) = 1;
-    const std::vector<double> before = random_vector(p.n);
-    std::vector<double> b = before;
-    const int one = 1, phase = 13, messages = 0;
-    int error = 0, iparm[64];
-    double dparm[64];
-    for (int k = 0; k < 64; ++k) iparm[k] = s.iparm(k + 1), dparm[k] = s.dparm(k + 1);
-    vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, p.a.data(), p.ia.data(), p.ja.data(), nullptr, &one, iparm, &messages, b.data(),
-            nullptr, &error, dparm);
-    EXPECT_EQ(error, 0);
-    EXPECT_LT(residual(p, b, before), 1e-6);
+    for (const int type : {-2, 6, 11})
+        for (const bool has_x : {false, true}) {            // without x, solutions have to be wanted in b
+            SCOPED_TRACE(testing::Message() << "type " << type << ", " << has_x);
+            Problem p = grid(type, 30, 30, 1, 5);
+            Iterative s(type, 0.01);
+            s.iparm(6) = !has_x;
+            const std::vector<double> before = random_vector(2 * p.n * p.parts());
+            std::vector<double> b = before;
+            const int one = 1, two = 2, phase = 13, messages = 0;
+            int error = 0, iparm[64];
+            double dparm[64];
+            for (int k = 0; k < 64; ++k) iparm[k] = s.iparm(k + 1), dparm[k] = s.dparm(k + 1);
+            vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, p.a.data(), p.ia.data(), p.ja.data(), nullptr, &two, iparm, &messages,
+                    b.data(), has_x ? b.data() : nullptr, &error, dparm);
+            EXPECT_EQ(error, 0);
+            EXPECT_LT(residual(p, b, before), 1e-5);
+        }
 }
 
 TEST(IterativeMode, SystemsOfAnySize)
@@ -232,6 +243,13 @@ TEST(IterativeMode, RefusesWhatItCannotSolve)
         refuses(4, good.n, good, "a Hermitian matrix");
         refuses(13, good.n, good, "a complex unsymmetric matrix");
         refuses(-2, -1, good, "a negative size");
+    }
+    for (const int type : {1, 11}) {
+        Problem p = grid(type, 3, 3, 1, 4);
+        std::vector<double> b(p.n, 1), x;
+        Solver s(11, 1, true);
+        s.iparm(12) = 1;
+        EXPECT_LT(s.call(13, p, b, x), 0) << type << ", transposed";
     }
     for (const int type : {-2, 6, 11}) {
         Problem p = grid(type, 3, 3, 1, 4);

@@ -20,6 +20,8 @@ int truncated(double x)
     return std::isnan(x) ? 0 : int(std::clamp(x, least, most));
 }
 
+bool is_whole(const Request& r) { return r.type == 11 || r.type == 1; }
+
 /// SQMR wants a symmetric matrix.
 unsigned method_of(const Request& r)
 {
@@ -27,7 +29,7 @@ unsigned method_of(const Request& r)
     switch (r.iparm(Parameter::method)) {
     case 1: return bicgstab;
     case 2: return gmres;
-    default: return r.type == 11 || r.type == 1 ? bicgstab : sqmr;
+    default: return is_whole(r) ? bicgstab : sqmr;
     }
 }
 
@@ -40,7 +42,7 @@ zema_pars rules_of(const Request& r)
     rules.maxiter = truncated(r.dparm(RealParameter::iterations));
     rules.MaxItersNoImprovement = truncated(r.dparm(RealParameter::stagnation));
     rules.tol = r.dparm(RealParameter::tolerance);
-    rules.precon_type = r.type == 11 || r.type == 1 ? iluc : mildlt;
+    rules.precon_type = is_whole(r) ? iluc : mildlt;
     rules.drop_tol = r.dparm(RealParameter::drop_tolerance);
     rules.kappa = r.dparm(RealParameter::inverse_bound);
     rules.max_levels = truncated(r.dparm(RealParameter::levels));
@@ -58,7 +60,8 @@ int iterate(const Request& r)
 {
     if (r.phase == -1 || r.analyses()) release(r.pt);
     if (!r.takes_steps()) return 0;
-    if (r.type == 11 && r.iparm(Parameter::transposed) != 0 && r.solves()) throw Failure(ErrorClass::input, 0, "there is no transposed iterative solver");
+    if (is_whole(r) && r.iparm(Parameter::transposed) != 0 && r.solves())
+        throw Failure(ErrorClass::input, 0, "there is no transposed iterative solver");
     const log::Level level(r.messages > 0 ? 2 : 0);
 
     // Copies of a handle share the solver until one of them prepares it anew.

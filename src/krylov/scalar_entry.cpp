@@ -206,10 +206,14 @@ bool is_reached(const zema_pars& rules, double residual) { return !optimiser() &
 
 } // namespace
 
-IterativeResult IterativeSolver::run(const zema_pars& rules, const IterativeCall& call)
+IterativeResult IterativeSolver::run(const zema_pars& rules, const IterativeCall& caller)
 {
     const std::lock_guard lock(busy_);
-    check(rules, call);
+    check(rules, caller);
+    const bool solves = caller.phase % 10 == 3 && caller.b && caller.columns > 0;
+    const RightSides right_sides(solves ? std::int64_t(caller.is_complex ? 2 : 1) * caller.n * caller.columns : 0, caller.b, caller.x);
+    IterativeCall call = caller;
+    call.b = right_sides;
     const ThreadLimit limit(call.threads);              // long vectors would take all that the caller has
     if (call.phase != 33) {
         symmetric_.reset();
@@ -394,7 +398,7 @@ bool IterativeSolver::may_be_patient() const
 template <class T>
 IterativeSolver::Column IterativeSolver::solve_column(const zema_pars& rules, const Operator<T>& A, std::span<const T> b, std::span<T> x)
 {
-    if (!(relative_residual<T>(A, x, b) <= 1)) std::fill(x.begin(), x.end(), T());
+    if (largest(b) == 0 || !(relative_residual<T>(A, x, b) <= 1)) std::fill(x.begin(), x.end(), T());
     std::vector<T> answer(x.begin(), x.end());
     vec best = view(std::span<T>(answer));
     Options options;
