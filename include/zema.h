@@ -617,8 +617,8 @@ unsigned smat_get_num_diag_dominant_cols(smat *A);
 
 /* ---- Dropping small entries ---------------------------------------------------------------------------------------------- */
 
-/* Drops entries with |a(i,j)|^2 < t |a(i,i)| |a(j,j)|. With mode 1 the diagonal takes them in; in the second function, for
- * triangles with all diagonal entries, it changes so that A compens_target stays. */
+/* Drops entries with |a(i,j)|^2 < t |a(i,i)| |a(j,j)|. With mode 1 the diagonal entry of their row takes them in;
+ * in the second function, for triangles with all diagonal entries, it changes so that A compens_target stays. */
 void smat_sparsify_thresh_diag(smat *A, unsigned mode, double t);
 void smat_sparsify_compens_sym(smat *A, vec *compens_target, double t);
 void smat_filter(smat *A, double t);                       /* drops |a(i,j)| <= t beside the diagonal */
@@ -632,7 +632,7 @@ double smat_maxval(smat *A);                                /* the largest modul
 
 /* ---- Splitting and joining ----------------------------------------------------------------------------------------------- */
 
-/* The first k rows and columns and the others. A21 and A22 are made unless one of them is NULL. */
+/* The first k rows and columns and the others. A21, which is empty for a triangle, and A22 are made unless one of them is NULL. */
 void smat_fc_split(smat *A, unsigned k, smat **A11, smat **A12, smat **A21, smat **A22);
 /* The first k rows and the others, the first k columns and the others; whole matrices. */
 void smat_vert_split(smat *A, unsigned k, smat **top, smat **bottom);

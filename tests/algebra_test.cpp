@@ -151,6 +151,9 @@ TEST(Arithmetic, SumsAndComplexFormsHaveTheRightEntries)
         EXPECT_NEAR(parts[i], product[2 * i], 1e-14);
         EXPECT_NEAR(parts[6 + i], product[2 * i + 1], 1e-14);
     }
+    const Matrix triangle = random_matrix(3, 6, 6, 3, true), full(smat_copy_full_structure(triangle.get(), 1, nullptr));
+    for (const unsigned formulation : {1, 2})
+        EXPECT_EQ(smat_equal(Matrix(smat_cpx_to_2x2(triangle.get(), formulation)).get(), Matrix(smat_cpx_to_2x2(full.get(), formulation)).get()), 1);
     const double roots[][4] = {{-4, 0, 0, 2}, {3, 4, 2, 1}, {0, 0, 0, 0}, {-1e300, -1e300, 4.550898605622273e149, -1.0986841134678098e150}};
     for (const auto& [re, im, root_re, root_im] : roots) {
         const double z[] = {re, im};

@@ -62,8 +62,18 @@ TEST_F(DenseRecords, ProductsByHandAndByBlasAgree)
 
     const Dense wide = dense(2, 3, {1, 2, 3, 4, 5, 6}), tall = dense(3, 2, Values(6));
     dmat_copy_trans_to(tall.get(), wide.get());
-    dmat_matmul(wide.get(), tall.get(), C.get());
-    EXPECT_EQ(values(C), (Values{14, 32, 32, 77}));
+    for (const auto multiply : {dmat_matmul, dmat_matmul_blas}) {
+        multiply(wide.get(), tall.get(), C.get());
+        EXPECT_EQ(values(C), (Values{14, 32, 32, 77}));
+    }
+    const Dense square = dense(3, 3, Values(9, NAN));
+    dmat_matmul_ABt(tall.get(), tall.get(), square.get());
+    EXPECT_EQ(values(square), (Values{17, 22, 27, 22, 29, 36, 27, 36, 45}));
+    dmat_dgemm("T", "N", wide.get(), wide.get(), square.get(), 1, -1);
+    EXPECT_EQ(values(square), Values(9));
+    const Vector z = vector({1, 1, 1});
+    dmat_gemv_blas(1, wide.get(), z.get(), y.get(), 1, 0);
+    EXPECT_EQ(vx::test::values(y), (Values{6, 15}));
 }
 
 TEST_F(DenseRecords, Factorizations)

@@ -289,7 +289,6 @@ Sparse<double> real_form(const Entries<Complex>& A, bool symmetric)
 {
     Sparse<double> result;
     result.columns = 2 * A.columns;
-    result.triangle = A.triangle;
     const auto add_row = [&](int i, int shift, auto&& part) {
         for (int k = A.rows.first(i); k < A.rows.end(i); ++k) {
             result.column.push_back(A.rows.index[k] + shift);

@@ -237,7 +237,7 @@ EXPORT smat* smat_cpx_to_2x2(smat* src, unsigned formulation)
         log::error("Unknown 2x2 real formulation.");
         std::exit(1);
     }
-    return or_end([&] { return new_matrix(real_form(entries<Complex>(*src), formulation == 2)); });
+    return or_end([&] { return new_matrix(real_form(whole(entries<Complex>(*src)), formulation == 2)); });
 }
 
 EXPORT smat* smat_2x2_to_cpx(smat* A)

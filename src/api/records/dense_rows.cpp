@@ -311,32 +311,20 @@ EXPORT void dmat_matmul_5x5(dmat* A, dmat* B, dmat* C) { multiply(5, 5, 5, A->va
 
 EXPORT void dmat_gemv_blas(unsigned trans, dmat* A, vec* x, vec* y, double alpha, double beta)
 {
-    call(dgemv_, trans ? 'T' : 'N', int(A->m), int(A->n), alpha, A->values, stride(A->n), x->v, 1, beta, y->v, 1);
+    call(dgemv_, trans ? 'T' : 'N', int(A->n), int(A->m), alpha, A->values, stride(A->n), x->v, 1, beta, y->v, 1);
 }
 
 EXPORT void dmat_dgemm(const char* transa, const char* transb, dmat* A, dmat* B, dmat* C, double alpha, double beta)
 {
     REQUIRE(A->perm == NULL);
     REQUIRE(B->perm == NULL);
-    call(dgemm_, transb, transa, int(A->m), int(B->n), int(A->n), alpha, B->values, stride(B->n), A->values, stride(A->n), beta,
-         C->values, stride(C->n));
-}
-
-EXPORT void dmat_matmul_blas(dmat* A, dmat* B, dmat* C)
-{
-    REQUIRE(A->perm == NULL);
-    REQUIRE(B->perm == NULL);
-    call(dgemm_, 'N', 'N', int(A->m), int(B->n), int(A->n), 1.0, B->values, stride(B->n), A->values, stride(A->n), 0.0, C->values,
+    const unsigned inner = *transa == 'N' || *transa == 'n' ? A->n : A->m;
+    call(dgemm_, transb, transa, int(C->n), int(C->m), int(inner), alpha, B->values, stride(B->n), A->values, stride(A->n), beta, C->values,
          stride(C->n));
 }
 
-EXPORT void dmat_matmul_ABt(dmat* A, dmat* B, dmat* C)
-{
-    REQUIRE(A->perm == NULL);
-    REQUIRE(B->perm == NULL);
-    call(dgemm_, 'T', 'N', int(A->m), int(B->n), int(A->n), 1.0, B->values, stride(B->n), A->values, stride(A->n), 0.0, C->values,
-         stride(C->n));
-}
+EXPORT void dmat_matmul_blas(dmat* A, dmat* B, dmat* C) { dmat_dgemm("N", "N", A, B, C, 1, 0); }
+EXPORT void dmat_matmul_ABt(dmat* A, dmat* B, dmat* C) { dmat_dgemm("N", "T", A, B, C, 1, 0); }
 
 EXPORT void dmat_print(dmat* A)
 {
