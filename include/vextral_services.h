@@ -505,8 +505,8 @@ void prtcvs_vextral_(const char *label, const int *count, const double *values, 
 /* Both triangles of a symmetric matrix (type -2 or 6) in place of the upper one; ja and a must have room for them. */
 void symcsr_to_fullcsr_(const int *n, int *ia, int *ja, double *a, const int *mtype);
 
-/* y = A x or, with itrans != 0, A' x for nrhs vectors, on mvctl[0] threads. Even types give the upper triangle. work is not
- * used. */
+/* y = A x or, with itrans != 0, A' x for nrhs vectors, on mvctl[0] threads. Even types give the upper triangle and are never transposed.
+ * work is not used. */
 void amuxy_vextral_(const int *itrans, const int *n, const int *nrhs, const int *mtype, const int *mvctl, const int *ia,
                     const int *ja, const double *a, const double *x, double *y, double *work);
 void c_amuxy_vextral_(const int *itrans, const int *n, const int *nrhs, const int *mtype, const int *mvctl, const int *ia,
