@@ -1074,7 +1074,7 @@ extern const char *const zema_sc_names[3];
  * those of vextral(); one preconditioner is kept for the whole process. InitZemaPars(0, pars) fills in the defaults.
  * precon_type: 0 none, 1 DIAG, 2 ILDLT_BK, 3 ILDLT_PM, 5 MILDLT, 6 AUGBLOCK, 8 ILUT, 9 ILUC, 11 MPS_DIAG. x holds the first
  * guess; sol_in_b = 1 copies the solution to b as well. Results may be NULL: steps in status_out, |b - A x| / |b| in
- * norm_ratio. Returns 0, the status of a method (see below), or an error of vextral(). */
+ * norm_ratio. Returns 0, the status of a method (see below), 3 when there is no preconditioner, or an error of vextral(). */
 int InitZemaPars(int flag, zema_pars *pars);
 int SetZemaPars(zema_pars *pars, unsigned solver_type, int maxiter, int MaxItersNoImprovement, int restart,
                 unsigned stop_criterion, unsigned reserved, unsigned debug_break, int precon_type, int fill,
