@@ -349,7 +349,7 @@ template <class Work> int guarded(const Request& request, Work&& work) noexcept
     }
 }
 
-int carry_out(const Request& request)
+int carry_out(const Request& request, bool dumps)
 {
     Call call(request);
     const int error = guarded(request, [&] {
@@ -358,7 +358,7 @@ int carry_out(const Request& request)
         return 0;
     });
     if (error != int(ErrorClass::input)) call.print_summary();
-    if (request.solves()) dump_solution(request);
+    if (dumps && request.solves()) dump_solution(request);
     return error;
 }
 
@@ -378,8 +378,9 @@ int run(const Request& request) noexcept
         Request r = request;
         if (needs_no_factor(r)) return solve_without_factor(r);
         if (r.phase == -22) return invert(r);
-        if (r.phase / 10 != 0) dump_matrix(r);
-        return r.iparm(Parameter::iterative_solver) == 1 ? iterate(r) : carry_out(r);
+        const bool dumps = asks_for_dumps();
+        if (dumps && r.phase / 10 != 0) dump_matrix(r);
+        return r.iparm(Parameter::iterative_solver) == 1 ? iterate(r) : carry_out(r, dumps);
     });
 }
 

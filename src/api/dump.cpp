@@ -4,8 +4,11 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <mutex>
 #include <string>
+
+#include <unistd.h>
 
 #include "api/handle.h"
 #include "api/input_check.h"
@@ -108,6 +111,14 @@ void write_coordinates(std::FILE* file, const Request& r)
 }
 
 } // namespace
+
+bool asks_for_dumps()
+{
+    constexpr char start[] = "VEXTRAL_WRITE_";
+    for (char** variable = environ; variable && *variable; ++variable)
+        if (**variable == start[0] && std::strncmp(*variable, start, sizeof start - 1) == 0) return true;
+    return false;
+}
 
 void dump_matrix(const Request& r)
 {

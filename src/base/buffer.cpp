@@ -27,11 +27,30 @@ void* map(std::size_t bytes)
     return first + before;
 }
 
+/// Aligned by hand, since that takes the C library several times as long. The byte before the block tells how far it has moved.
+void* allocate_aligned(std::size_t bytes)
+{
+    constexpr std::size_t line = 64, usual = alignof(std::max_align_t);
+    char* const block = static_cast<char*>(std::aligned_alloc(usual, rounded(bytes, usual) + line));
+    if (!block) return nullptr;
+    const std::size_t shift = line - reinterpret_cast<std::uintptr_t>(block) % line;
+    block[shift - 1] = char(shift);
+    return block + shift;
+}
+
+void release_aligned(void* memory)
+{
+    char* const block = static_cast<char*>(memory);
+    std::free(block - block[-1]);
+}
+
 } // namespace
+
+char Memory::none[256];
 
 void* Memory::allocate(std::size_t bytes)
 {
-    void* const memory = bytes < large ? std::aligned_alloc(64, rounded(bytes, 64)) : map(bytes);
+    void* const memory = bytes < large ? allocate_aligned(bytes) : map(bytes);
     if (!memory) throw OutOfMemory(bytes);
     return memory;
 }
@@ -45,7 +64,7 @@ void prefer_huge_pages(void* memory, std::size_t bytes)
 
 void Memory::release(void* memory, std::size_t bytes)
 {
-    if (bytes < large) std::free(memory);
+    if (bytes < large) release_aligned(memory);
     else munmap(memory, rounded(bytes, page));
 }
 

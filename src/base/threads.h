@@ -123,7 +123,11 @@ class ThreadLimit {
 public:
     explicit ThreadLimit(int most) : before_(omp_get_max_threads())
     {
-        if (omp_get_level() == 0) keep_spare_memory();      // OpenMP takes some when a thread has its first setting of its own
+        thread_local bool has_settings = false;             // OpenMP takes some memory when a thread gets the first one of its own
+        if (!has_settings && omp_get_level() == 0) {
+            keep_spare_memory();
+            has_settings = true;
+        }
         omp_set_num_threads(std::clamp(most, 1, before_));
     }
     ~ThreadLimit() { omp_set_num_threads(before_); }
