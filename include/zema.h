@@ -1161,7 +1161,7 @@ int vec_save_debug(vec *v, int complex_values, const char *filename);       /* a
 
 /* NULL: failed; the log tells why. A stays in use until direct_free(); it also learns its numbers of positive and negative
  * eigenvalues. The other functions return 0, an error of vextral() or, without a factorization, -1. solver: "VEXTRAL". X and B
- * hold nrhs columns; the last two functions factorize for one solve alone. */
+ * hold nrhs columns, whose solutions are refined; those of single vectors are not. The last two functions factorize for one solve alone. */
 direct_factorization *direct_factorization_new(void);
 direct_factorization *direct_factorize(smat *A);
 direct_factorization *direct_factorize_using(smat *A, const char *solver);

@@ -221,8 +221,8 @@ TEST(Multigrid, IteratesCycles)
     amg* const classical = amg_new();
     amg_setup_matrix(classical, A.get(), 1);
     EXPECT_EQ(amg_solve(classical, x.get(), b.get(), nullptr, 1, 1e-6), 1u);
-    EXPECT_LT(amg_solve(classical, x.get(), b.get(), nullptr, 50, 1e-6), 20u);
-    EXPECT_LT(residual(A.get(), x, b), 1e-7);
+    EXPECT_LT(amg_solve(classical, x.get(), b.get(), nullptr, 50, 1e-10), 20u);
+    EXPECT_LT(residual(A.get(), x, b), 1e-12);
     amg_free(classical);
 
     aml* const aggregates = smaggr_new();

@@ -284,6 +284,7 @@ void ClassicalMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const
     }
     Options options;
     options.steps = options.restart = 5;
+    options.tolerance = 0;                          // how far to go is up to who counts the cycles
     solve_gmres<double>(grid.A, x, b, grid.smoother.get(), options, grid.gmres);
 }
 
