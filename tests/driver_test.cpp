@@ -282,7 +282,8 @@ TEST(Driver, AnOlderFactorServesLaterMatrices)
 
         s.iparm(4) = 121;               // gives way to a factorization when that is faster
         for (Problem* next : {&later, &p, &other}) {
-            ASSERT_EQ(s.call(23, *next, right_sides, x), 0);
+            x = b;
+            ASSERT_EQ(s.call(23, *next, x, x), 0);
             EXPECT_LT(residual(*next, x, b), 1e-12);
         }
     }

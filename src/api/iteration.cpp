@@ -78,6 +78,7 @@ KrylovResult solve_by_iteration(const Request& r, const IterationMode& mode, con
     }
 
     std::atomic_ref(slot.steps).store(result.status == 0 ? steps : 0, std::memory_order_relaxed);
+    if (result.status != 0 && r.x == r.b) std::copy_n(+b, r.values(), r.b);         // who solves again needs them
     if (result.status == 0 && r.iparm(Parameter::solution_in_b) == 1) std::copy_n(x, r.values(), r.b);
     return result;
 }

@@ -19,7 +19,7 @@ constexpr IntegerRow integers[] = {
      "ordering: 0 minimum degree, 1 with constraints, 2 nested dissection, 3 METIS 5, 4 approximate minimum degree", {0, 4}},
     {P::threads, every_call, {}, {}, "threads; 0: as many as OpenMP grants, returned here"},
     {P::old_factor, every_call, 0, 0,
-     "10*L+K, K not 0: iterate with an older factor until corrections fall below 10^-L. K = 1: CGS, K = 2: CG; negative: up "
+     "10*L+K, K not 0: iterate with an older factor until corrections fall below 10^-L. K = 1: CGS, K = 2: CG, for real types; negative: up "
      "to 150 steps without asking whether a new factorization would be faster"},
     {P::caller_order, analysis, 0, 0, "positive: perm is the order of elimination. Negative: the order is returned in perm"},
     {P::solution_in_b, every_call, 0, 0, "1: solutions replace the right-hand sides in b. 0: they go to x", {0, 1}},
