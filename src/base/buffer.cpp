@@ -46,7 +46,7 @@ void release_aligned(void* memory)
 
 } // namespace
 
-char Memory::none[256];
+alignas(64) char Memory::none[256];
 
 void* Memory::allocate(std::size_t bytes)
 {
