@@ -217,7 +217,7 @@ void ZEMAVXTR_smat_unsym_reordering_mps(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *p
 /* Orders the n equations of an upper triangle so that 2x2 pivots stand side by side. match: on entry the row matched to each
  * column, on return the equation at each position. sym_perm_1x1_pivots: the positions of the 1x1 pivots. method: as iparm(2).
  * ddist: room for nparts pairs, gets first and last position of the ndom parts that do not touch each other. Separators are
- * not marked: marklevels becomes 1 and sepmarks 0. Returns 1, or 0 without memory. sym_perm_1x1_pivots != NULL */
+ * not marked: marklevels becomes 1 and the n words of sepmarks 0. Returns 1, or 0 without memory. sym_perm_1x1_pivots != NULL */
 int ZEMAVXTR_mps_sym_vextral(int n, const int *ia, const int *ja, const double *a, int method, const int *nparts, int *match,
                              ZEMAVXTR_bitvec *sym_perm_1x1_pivots, int *ndom, int *ddist, const int *parallel, int *marklevels,
                              int *sepmarks);

@@ -191,6 +191,10 @@ TEST(Records, MatrixRowsSortedAndCompleted)
     EXPECT_EQ(content(a.get()), (Content{{0, 1, 3, 6}, {0, 1, 2, 0, 1, 2}, {7, 0, 6, 3, 2, 0}}));
     EXPECT_TRUE(ZEMAVXTR_smat_is_consistent(a.get()));
 
+    const Sparse empty(ZEMAVXTR_smat_new_nnz(2, 2, 0, 0));
+    ZEMAVXTR_smat_insert_zero_diags(empty.get());
+    EXPECT_EQ(content(empty.get()), (Content{{0, 1, 2}, {0, 1}, {0, 0}}));
+
     const unsigned n = 100;                 // long enough for every way to sort
     Indices columns(n);
     Values values(n);

@@ -16,8 +16,8 @@ template <class T> void resize(T*& array, std::size_t count)
     array = static_cast<T*>(room);
 }
 
-/// How many doubles each value takes; 0: there are none.
-template <class Matrix> int parts(const Matrix& A) { return !A.a ? 0 : A.is_complex ? 2 : 1; }
+/// How many doubles each value takes; 0: there are none. A matrix without entries may still get some that have values.
+template <class Matrix> int parts(const Matrix& A) { return !A.a && A.nnz > 0 ? 0 : A.is_complex ? 2 : 1; }
 
 template <class Matrix> Unchecked unchecked(const Matrix& A) { return {A.m, A.n, A.nnz, A.ia, A.ja}; }
 
