@@ -56,14 +56,39 @@ private:
     /// Its values and those of its row of U, from the diagonal entry of the supernode on.
     struct Column { T *lower, *upper; };
 
-    /// Supernodes of one column as long as there are any. A function of its own: processors have few registers. fit: false after a pivot
-    /// that is none.
-    template <class Family> PLAIN_LOOPS VECTORIZED int compute_columns(int s, int end, const Family& family, int* place, bool& fit) const
+    /// Supernodes of one column as long as there are any. fit: false after a pivot that is none.
+    template <class Family> int compute_columns(int s, int end, const Family& family, int* place, bool& fit) const
     {
-        for (; s < end && first_[s + 1] - first_[s] == 1 && row_start_[s + 1] - row_start_[s] <= most_rows; ++s) {
+        constexpr int at_once = 64;                             // so that their values are still in the cache when they are computed
+        for (int stop = s; s < end && fit; s = eliminate_columns(s, stop, family, place, fit)) {
+            while (stop < std::min(end, s + at_once) && first_[stop + 1] - first_[stop] == 1 && row_start_[stop + 1] - row_start_[stop] <= most_rows) ++stop;
+            if (stop == s) break;
+            std::fill(lower_ + lower_start_[s], lower_ + lower_start_[stop], T(0));
+            std::fill(upper_ + upper_start_[s], upper_ + upper_start_[stop], T(0));
+            enter_columns(s, stop);
+        }
+        return s;
+    }
+
+    /// The entries of the matrix. A function of its own: processors have few registers.
+    PLAIN_LOOPS VECTORIZED void enter_columns(int s, int end) const
+    {
+        const int before = first_[s] - s;
+        for (int k = s; k < end; ++k) {
+            T* const to = lower_ + lower_start_[k];
+            of_lower_.visit(before + k, rows_ + row_start_[k], [to](int i, T value) { to[i] = value; });
+        }
+        for (int k = s; k < end; ++k) {
+            T* const to = upper_ + upper_start_[k] - 1;
+            of_upper_.visit(before + k, rows_ + row_start_[k], [to](int i, T value) { to[i] = value; });
+        }
+    }
+
+    template <class Family> PLAIN_LOOPS VECTORIZED int eliminate_columns(int s, int end, const Family& family, int* place, bool& fit) const
+    {
+        for (; s < end; ++s) {
             const Column x[1] = {{lower_ + lower_start_[s], upper_ + upper_start_[s] - 1}};
             const int j = first_[s], height = int(lower_start_[s + 1] - lower_start_[s]);
-            assemble(s, height, int(upper_start_[s + 1] - upper_start_[s]), x);
             T pivot = *x->lower;                                // in memory it would have to wait for each sum
             subtract_sources(s, place, x, pivot);
             const int replaced = family.finish_pivot(pivot, row_pivot_ + j, Family::complete ? column_pivot_ + j : nullptr);

@@ -57,17 +57,17 @@ bool is_mirrored(const Rows rows)
 /// Whether the columns of every row ascend and lie where they may. Then none is repeated.
 bool is_sorted(const Rows rows, bool triangle)
 {
-    bool sorted = true;
+    const int* const index = rows.index;
+    int descents = 0;                                   // where rows begin there may be some
+    for (int p = 1, end = rows.entries(); p < end; ++p) descents += index[p] <= index[p - 1];
+    bool inside = true;
     for (int i = 0; i < rows.n; ++i) {
-        int before = triangle ? i - 1 : -1;
-        for (int p = rows.first(i); p < rows.end(i); ++p) {
-            const int j = rows.column(p);
-            sorted &= j > before;
-            before = j;
-        }
-        sorted &= before < rows.n;
+        const int first = rows.first(i), last = rows.end(i) - 1;
+        if (first > last) continue;
+        descents -= first > 0 && index[first] <= index[first - 1];
+        inside &= (rows.column(first) >= (triangle ? i : 0)) & (rows.column(last) < rows.n);
     }
-    return sorted;
+    return inside && descents == 0;
 }
 
 } // namespace

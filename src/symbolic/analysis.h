@@ -85,7 +85,7 @@ struct Analysis {
     double operations = 0;                  // of one factorization
     std::vector<double> work;               // operations by supernode, its updates included
     SolveSchedule solves;                   // how solves go through the tree
-    SolveSchedule small_solves;             // the same for solves that are not worth a team; empty: no other way
+    std::unique_ptr<LateSchedule> late_solves;      // the same for solves that are worth a team when one is not; null: no other way
     std::size_t peak_bytes = 0;             // the most that the analysis held at one time
     struct { double adjacency = 0, ordering = 0, symbolic = 0, structure = 0; } seconds;
 

@@ -167,6 +167,8 @@ SolveSchedule cut(const Analysis& a, std::int64_t most)
     return w;
 }
 
+bool may_be_cut(const Analysis& a) { return a.lower_values() + a.upper_values() >= small && a.foreign.empty() && !a.has_parts(); }
+
 SolveSchedule one_part(int supernodes) { return schedule_in_turn({0, supernodes}); }
 
 SolveSchedule part_by_part(const Analysis& a)
@@ -186,22 +188,21 @@ SolveSchedule schedule_in_turn(const std::vector<int>& first)
     w.order.resize(first.back());
     std::iota(w.order.begin(), w.order.end(), 0);
     w.outside.resize(first.back());
-    for (int part = 0; part < w.parts(); ++part) w.part_of.resize(first[part + 1], part);
     return w;
 }
 
-SolveSchedule schedule_small_solves(const Analysis& a)
+void prepare_solves(Analysis& a)
 {
     const std::int64_t products = a.lower_values() + (is_symmetric(a.plan.type) ? a.lower_values() : a.upper_values());
-    return products < worth_a_team && a.solves.parts() > 1 && !a.has_parts() ? one_part(a.supernodes()) : SolveSchedule();
+    if (may_be_cut(a) && products < worth_a_team) a.late_solves = std::make_unique<LateSchedule>();
+    a.solves = a.late_solves ? one_part(a.supernodes()) : schedule_solves(a);
 }
 
 SolveSchedule schedule_solves(const Analysis& a)
 {
     if (a.has_parts()) return part_by_part(a);
-    const std::int64_t all = a.lower_values() + a.upper_values();
-    if (all < small || !a.foreign.empty()) return one_part(a.supernodes());
-    SolveSchedule w = cut(a, all / subtree_share);
+    if (!may_be_cut(a)) return one_part(a.supernodes());
+    SolveSchedule w = cut(a, (a.lower_values() + a.upper_values()) / subtree_share);
     if (w.parts() > 1 && 2 * longest_way(a, w) > a.lower_values()) return one_part(a.supernodes());
     find_links(a, w);
     if (w.parts() > w.groups) {
