@@ -415,6 +415,24 @@ TEST(Factorization, MendsWhatTinyPivotsDoToResults)
             }
 }
 
+// Pivots of 1 and -1 look harmless, but each takes 10^16 from an entry of 1, or gives it back.
+TEST(Factorization, MendsSchurComplementsThatLostTheirDigits)
+{
+    for (const int type : {1, 3, -2, -4, 6, 11, 13}) {
+        SCOPED_TRACE(type);
+        Problem p = dense(type, 3, {1, 1, 1e8, 1, 0, 1e-8, 1e8, 1e-8, 1});
+        Plain solver(type);
+        solver.perm = {1, 2, 3};
+        solver.iparm(5) = solver.iparm(30) = solver.iparm(38) = 1;
+        ASSERT_EQ(solver.call(12, p), 0);
+        EXPECT_EQ(solver.iparm(14), 0);
+        int start[2], column;
+        double s[2];
+        vextral_get_schur(solver.pt.data(), &solver.maxfct, &solver.mnum, &type, s, start, &column);
+        EXPECT_NEAR(s[0], -1, 1e-10);
+    }
+}
+
 // Whoever first asks for the determinant, and whatever was kept of an older factor or goes to files.
 TEST(Factorization, MendsLateAndPartialResults)
 {

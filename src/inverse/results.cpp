@@ -143,23 +143,27 @@ private:
     Sizes sizes_;
 };
 
-/// Nothing grew where pivots are of similar sizes.
-bool has_even_pivots(const Analysis& a, const Factor& factor, const std::optional<Determinant>& known, double least)
+struct Wanted { bool determinant, schur; };
+
+/// Nothing grew where all pivots have the same sign, nor among the equations before a Schur complement where they are of similar sizes.
+bool has_sound_pivots(const Analysis& a, const Factor& factor, const std::optional<Determinant>& known, Wanted wanted)
 {
     const Summary& s = factor.summary;
-    if (factor.type == MatrixType::real_symmetric) return s.perturbed == 0 && s.least_pivot > least * s.largest_pivot;
-    return has_even_pivots(factor, known ? *known : determinant(a, factor), least);
+    const bool real = factor.type == MatrixType::real_symmetric;
+    if (s.perturbed > 0) return false;
+    if (real && (s.positive == 0 || s.negative == 0)) return true;
+    const double least = wanted.schur ? 1e-5 : 1e-7;
+    const bool even = real ? s.least_pivot > least * s.largest_pivot : has_even_pivots(factor, known ? *known : determinant(a, factor), least);
+    return even && (!wanted.schur || factor.files || has_schur_digits(a, factor));
 }
 
 /// Of what is wanted. Rounding errors may spoil results of nearly singular matrices whatever the factor is.
 enum class Quality { wrong, as_good_as_any, right };
 
-struct Wanted { bool determinant, schur; };
-
 /// known: the determinant, if it is.
 Quality quality(const Matrix& matrix, const Analysis& a, const Factor& factor, const std::optional<Determinant>& known, Wanted wanted, int threads)
 {
-    if (has_even_pivots(a, factor, known, wanted.schur ? 1e-5 : 1e-7)) return Quality::right;
+    if (has_sound_pivots(a, factor, known, wanted)) return Quality::right;
     Trial trial(matrix, a, factor, threads);
     Quality result = Quality::right;
     if (wanted.determinant && !trial.has_determinant()) result = trial.has_solution() ? Quality::as_good_as_any : Quality::wrong;

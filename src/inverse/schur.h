@@ -26,6 +26,10 @@ bool add_schur(const Analysis& analysis, const Factor& factor, const SchurWindow
 /// y := S·x, complex values as pairs.
 void multiply_by_schur(const Analysis& analysis, const Factor& factor, const double* x, double* y);
 
+/// Whether its diagonal entries are not much smaller than what was subtracted there, so that rounding errors are small beside them. Takes far
+/// less time than the factorization.
+bool has_schur_digits(const Analysis& analysis, const Factor& factor);
+
 /// Puts the Schur complement that another factor of the same matrix found in place of a factor's own, which is not in files. The other
 /// one is in double precision, of the same type or a general one, and its Schur complement is no larger than copy_schur() can take.
 void replace_schur(const Analysis& analysis, Factor& factor, const Analysis& other_analysis, const Factor& other);
