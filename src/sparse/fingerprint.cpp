@@ -1,6 +1,7 @@
 #include "sparse/fingerprint.h"
 
 #include <algorithm>
+#include <array>
 #include <cstddef>
 #include <vector>
 
@@ -16,18 +17,30 @@ typedef std::uint32_t Word __attribute__((may_alias));
 /// Products never carry high bits down, and two signs that change would cancel each other. So high bits count below, too.
 INLINE std::uint32_t spread(Word word) { return word ^ (word >> 16); }
 
+constexpr int lanes = 32;
+constexpr std::uint32_t factor = 0x9e3779b1;
+
+/// Powers of the factor. They are odd, so that no product with one loses a bit.
+constexpr std::array<std::uint32_t, lanes> weights = [] {
+    std::array<std::uint32_t, lanes> result{factor};
+    for (int lane = 1; lane < lanes; ++lane) result[lane] = result[lane - 1] * factor;
+    return result;
+}();
+
 /// Sums of powers of an odd number times the words, many side by side.
 VECTORIZED std::uint64_t digest_piece(const Word* words, std::size_t count)
 {
-    constexpr int lanes = 32;
-    constexpr std::uint32_t factor = 0x9e3779b1;
     std::uint32_t sum[lanes] = {};
+    const auto add = [&](const Word* next) INLINED {
+        for (int lane = 0; lane < lanes; ++lane) sum[lane] = sum[lane] * factor + spread(next[lane]);
+    };
     std::size_t k = 0;
-    for (; k + lanes <= count; k += lanes)
-        for (int lane = 0; lane < lanes; ++lane) sum[lane] = sum[lane] * factor + spread(words[k + lane]);
-    for (int lane = 0; k < count; ++k, ++lane) sum[lane] = sum[lane] * factor + spread(words[k]);
+    for (; k + lanes <= count; k += lanes) add(words + k);
+    Word rest[lanes] = {};
+    std::copy(words + k, words + count, rest);
+    add(rest);
     std::uint64_t result = count;
-    for (const std::uint32_t s : sum) result = (result ^ s) * 0x9e3779b97f4a7c15;
+    for (int lane = 0; lane < lanes; ++lane) result += std::uint64_t(sum[lane]) * weights[lane];
     return result;
 }
 
