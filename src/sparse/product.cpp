@@ -313,6 +313,39 @@ FOR_PROCESSOR("x86-64-v3") void gather_at_once(const Matrix& matrix, int first, 
         }
     }
 }
+
+/// The same for long rows, whose ends hardly count: one after the other.
+template <class F, class T = typename F::Value>
+FOR_PROCESSOR("x86-64-v3") void gather_long(const Matrix& matrix, int first, int end, const T* x, const Place<T>& place)
+{
+    constexpr int step = is_complex_value<T> ? 2 : 4, rows_at_once = 4;
+    constexpr FourBits own = is_complex_value<T> ? FourBits{0, 0, 1, 1} : FourBits{0, 1, 2, 3};
+    Target<T, 1, true> target(place);
+    const Rows rows = matrix.rows;
+    const T* values = reinterpret_cast<const T*>(matrix.values);
+    const int all = end;
+    while (end > first && rows.end(end - 1) > rows.entries() - step) --end;
+    end -= (end - first) % rows_at_once;
+    gather<F, 1, true>(matrix, end, all, x, place);
+    for (; first < end; first += rows_at_once) {
+        Four value[rows_at_once], size[rows_at_once];
+        for (int i = 0; i < rows_at_once; ++i) {
+            Four v{}, s{};
+            int k = rows.first(first + i);
+            const auto add = [&](FourBits kept) INLINED {
+                const Four p = products(values + k, rows.index + k, x - rows.base, kept);
+                v += p;
+                s += moduli(p);
+            };
+            const int stop = rows.end(first + i);
+            for (; k + step <= stop; k += step) add(~FourBits{});
+            add(own < stop - k);
+            value[i] = v;
+            size[i] = s;
+        }
+        target.set_four(first, value, size);
+    }
+}
 #endif
 
 /// Entries k .. end-1 of a row in a triangle, four at a time: adds to the own sum of the row and to those of their columns. Returns where the rest
@@ -451,7 +484,7 @@ void join(std::vector<RowPart>& parts)
 Product::Product(const Matrix& matrix, bool transposed, int threads) : matrix_(matrix), threads_(threads)
 {
     const Rows& rows = matrix.rows;
-    has_long_rows_ = most_exceed(rows, 4);
+    usual_length_ = most_exceed(rows, 16) ? 17 : most_exceed(rows, 4) ? 5 : 1;
     if (!is_symmetric(matrix.type) && !transposed) return;
     const std::int64_t entries = rows.entries();
     parts_ = entries < worth_threads ? std::vector<RowPart>{{0, rows.n, 0, rows.n}} : cut(rows, team_size(threads));
@@ -492,7 +525,7 @@ void Product::apply_as(int columns, const double* x_values, const double* b_valu
 #ifdef FOR_PROCESSOR
                 if constexpr (width == 1 && measured)
                     if (has_long_vectors()) {
-                        const auto gather = has_long_rows_ ? gather_at_once<F, 8> : gather_at_once<F, 4>;
+                        const auto gather = usual_length_ > 16 ? gather_long<F> : usual_length_ > 4 ? gather_at_once<F, 8> : gather_at_once<F, 4>;
                         return gather(matrix_, first, end, x + k * n, place(k));
                     }
 #endif
@@ -511,7 +544,7 @@ void Product::apply_as(int columns, const double* x_values, const double* b_valu
                     else scatter<F, width, measured, by_four>(matrix_, part, x + (start + k) * n, own);
                 };
                 if constexpr (std::is_same_v<T, double> && width == 1 && measured)
-                    if (has_long_rows_ && is_symmetric(matrix_.type)) return run(std::true_type{});
+                    if (usual_length_ > 4 && is_symmetric(matrix_.type)) return run(std::true_type{});
                 run(std::false_type{});
             });
         });

@@ -54,7 +54,7 @@ private:
     Matrix matrix_;
     int threads_;                   // at most; the caller may allow fewer at each call
     std::vector<RowPart> parts_;    // none: rows are gathered
-    bool has_long_rows_;            // then several entries are taken at a time
+    int usual_length_;              // most rows have at least so many entries: 1, 5 or 17
     std::size_t sums_ = 0;          // of all parts, for one column
     Scratch scratch_;
 };
