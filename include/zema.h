@@ -920,7 +920,8 @@ void smat_remove_vars(smat *A, vec *b, unsigned nkeep, jdxlist *list, smat **R_o
 unsigned smat_reordering_indset_greedy(smat *A, perm *p);
 /* The same, longest rows first. */
 void smat_reordering_indset_decreasing(smat *A, perm *p);
-/* Blocks of up to bsize rows that are joined only among themselves. Returns how many rows they have. */
+/* Blocks of up to bsize rows that are joined only among themselves, for whole matrices with a symmetric pattern. Returns how many
+ * rows they have. */
 unsigned smat_reordering_block_indset(smat *A, perm *p, unsigned bsize);
 /* The unknowns come node by node, neq each; afterwards equation by equation. order: the unknown that makes each group. */
 void smat_reordering_equations(smat *A, perm *p, unsigned neq);
