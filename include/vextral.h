@@ -41,7 +41,8 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *   13, 23           the same with b and x
  *   33               mtype, n, b, x. With a, ia and ja solutions are checked and refined, without them taken as they are
  *   0, -1, -3        nothing else
- * and null for the rest, where maxfct, mnum and nrhs then are 1 and msglvl is 0.
+ * and null for the rest, where maxfct, mnum and nrhs then are 1 and msglvl is 0. Phase 33 needs a, ia and ja, too, when the matrix is
+ * diagonal, since no factor is kept then, and the iterative solver needs them in all phases from 11 to 33.
  *
  * Type -2 returns the numbers of positive and negative eigenvalues in iparm(22) and (23). Don't trust them when iparm(14) is
  * not 0: so many pivots were next to zero and may have been counted on the wrong side. */
