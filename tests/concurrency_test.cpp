@@ -133,6 +133,21 @@ TEST(Concurrency, CopiedHandlesFactorizeSideBySide)
     for (const double q : quality) EXPECT_LT(q, 1e-12);
 }
 
+/// Whoever comes last may write over the factor that the others have just left; the thread sanitizer tells when they aren't done.
+TEST(Concurrency, TheLastCopyKeepsTheFactor)
+{
+    Problem p = grid(2, 5, 5, 1, 5), same = p;
+    for (int round = 0; round < 20; ++round) {
+        Solver first(2), copy(2);
+        ASSERT_EQ(first.call(12, p), 0);
+        vextral_copy_symbolic_factor_single(first.pt.data(), copy.pt.data(), &first.iparm(1), &copy.iparm(1), &first.dparm(1),
+                                            &copy.dparm(1), &p.n, &first.maxfct);
+        std::thread other([&] { EXPECT_EQ(copy.call(22, same), 0); });
+        EXPECT_EQ(first.call(22, p), 0);
+        other.join();
+    }
+}
+
 /// OpenMP may have kept threads of ours or of the caller for the next region.
 TEST(Concurrency, ForkedProcessesGoOn)
 {

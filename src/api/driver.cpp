@@ -161,7 +161,7 @@ void Call::factorize()
     Slot& slot = *slot_;
     factor_ = nullptr;
     slot.determinant.reset();
-    if (!slot.factor || slot.factor.use_count() > 1) slot.factor = std::make_shared<Factor>();
+    if (!slot.factor || is_shared(slot.factor)) slot.factor = std::make_shared<Factor>();
     out_.refinement_steps = out_.iteration = 0;
     out_.perturbed = out_.positive = out_.negative = 0;        // a failure leaves no earlier counts
     out_.residual = 0;

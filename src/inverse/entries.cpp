@@ -373,11 +373,11 @@ InversionTimes replace_entries(const Analysis& analysis, std::shared_ptr<Factor>
 
     // Others may hold the factor too: copied handles share it.
     std::shared_ptr<Factor> copy;
-    if (keep == Keep::copy || factor.use_count() > 1) {
+    if (keep == Keep::copy || is_shared(factor)) {
         try {
             copy = std::make_shared<Factor>(*factor);
         } catch (const std::bad_alloc&) {
-            if (keep != Keep::copy || factor.use_count() > 1) throw;
+            if (keep != Keep::copy || is_shared(factor)) throw;
             keep = Keep::file;
         }
     }
