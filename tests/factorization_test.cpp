@@ -463,6 +463,16 @@ TEST(Factorization, MendsLateAndPartialResults)
         p.ja[p.ja.size() / 2] = 1;
         ASSERT_EQ(partial.call(22, p), 0);
         EXPECT_NEAR(partial.dparm(33), std::log(14), 1e-10);
+
+        if (type == 1 || type == 3) continue;                       // they refuse singular matrices
+        Plain after_singular(type);                                 // for which nothing helps
+        small_steps(after_singular);
+        after_singular.iparm(10) = 3;
+        Problem ones = dense(type, 4, std::vector<Complex>(16, 1));
+        ASSERT_EQ(after_singular.call(12, ones), 0);
+        EXPECT_EQ(after_singular.iparm(14), 3);
+        ASSERT_EQ(after_singular.call(22, p), 0);
+        EXPECT_NEAR(after_singular.dparm(33), std::log(14), 1e-10);
     }
     const Folder folder;
     for (const int type : {-2, 6}) {

@@ -218,12 +218,15 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
 {
     const Wanted wanted{determinant.has_value(), analysis.plan.schur > 0};
     if ((!wanted.determinant && !wanted.schur) || is_positive(factor.type)) return true;
+    const int replaced = factor.summary.perturbed;
+    if (replaced > factor.unmended / 2 && replaced / 2 < factor.unmended) return false;         // callers hear of these pivots anyway
     const Results found = find_results(matrix, analysis, factor, determinant, wanted, threads);
     if (found.from) {
         if (wanted.determinant) determinant = found.determinant;
         if (wanted.schur) replace_schur(analysis, factor, *found.from->analysis, found.from->factor);
         factor.better = found.from->analysis;
     }
+    factor.unmended = found.quality == Quality::wrong && !found.from ? replaced : 0;
     return found.quality != Quality::wrong;
 }
 
