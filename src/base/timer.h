@@ -9,18 +9,22 @@ inline double wall_seconds()
     return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
-/// Tells the seconds since it was made or last asked.
+/// Tells the seconds since it was made or last asked. on: whether anybody wants to know, else it tells 0.
 class Stopwatch {
 public:
+    explicit Stopwatch(bool on = true) : on_(on) {}
+
     double lap()
     {
+        if (!on_) return 0;
         const double before = last_;
         last_ = wall_seconds();
         return last_ - before;
     }
 
 private:
-    double last_ = wall_seconds();
+    bool on_;
+    double last_ = on_ ? wall_seconds() : 0;
 };
 
 /// Adds the seconds of its scope to a sum, also when that is left by an exception. on: whether anybody wants to know.

@@ -37,6 +37,7 @@ bool has_one_way_entries(const Rows& rows, std::span<const int> row_of)
         if (!has(i, i)) return true;
         const int row = row_of.empty() ? i : row_of[i], step = (rows.end(row) - rows.first(row)) / of_each + 1;
         for (int p = rows.first(row); p < rows.end(row); p += step, ++seen) one_way += !has(rows.column(p), i);
+        if (one_way * few > looked_at * of_each) return true;               // however many are seen
     }
     return one_way * few > seen;
 }
@@ -78,7 +79,7 @@ int domains_for(const Plan& plan)
 /// From the order of the equations to the rows of every supernode.
 void find_structure(Analysis& a, const Matrix& matrix, const Pairs& pairs, const int* perm)
 {
-    Stopwatch watch;
+    Stopwatch watch(a.plan.timed);
     Blocks blocks = allocating(Area::ordering, [&] { return blocks_to_separate(a, matrix.rows); });
     const bool has_blocks = !blocks.of.empty();
     Pattern graph = allocating(Area::adjacency, [&] {
@@ -144,7 +145,7 @@ std::shared_ptr<Analysis> build(const Matrix& matrix, const Plan& plan, const Pr
     if (plan.scaling) a->scaling = found.scaling;
 
     find_structure(*a, matrix, Pairs(matrix, found), perm);
-    Stopwatch watch;
+    Stopwatch watch(plan.timed);
     allocating(Area::structure, [&] {
         find_sources(*a);
         const auto schedule = [&] {
@@ -166,7 +167,7 @@ std::shared_ptr<Analysis> build(const Matrix& matrix, const Plan& plan, const Pr
 std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, int* perm)
 {
     return on_one_team(matrix, plan, [&] {
-        Stopwatch watch;
+        Stopwatch watch(plan.timed);
         allocating(Area::ordering, [&] { check_pattern(matrix.rows, is_symmetric(plan.type)); });
         const Preprocessing found = preprocess(matrix, plan);
         const double seconds = watch.lap();
