@@ -56,39 +56,38 @@ private:
     /// Its values and those of its row of U, from the diagonal entry of the supernode on.
     struct Column { T *lower, *upper; };
 
-    /// Supernodes of one column as long as there are any. fit: false after a pivot that is none.
-    template <class Family> int compute_columns(int s, int end, const Family& family, int* place, bool& fit) const
+    /// Whether it has a pivot in L and nothing else, and takes nothing from others. Then all of U comes from the matrix.
+    INLINE bool is_lone(int s) const { return lower_start_[s + 1] - lower_start_[s] == 1 && source_start_[s] == source_start_[s + 1]; }
+
+    /// As long as there are such columns. They are many where blocks are factorized apart.
+    template <class Family> PLAIN_LOOPS VECTORIZED int compute_lone_columns(int s, int end, const Family& family, bool& fit) const
     {
-        constexpr int at_once = 64;                             // so that their values are still in the cache when they are computed
-        for (int stop = s; s < end && fit; s = eliminate_columns(s, stop, family, place, fit)) {
-            while (stop < std::min(end, s + at_once) && first_[stop + 1] - first_[stop] == 1 && row_start_[stop + 1] - row_start_[stop] <= most_rows) ++stop;
-            if (stop == s) break;
-            std::fill(lower_ + lower_start_[s], lower_ + lower_start_[stop], T(0));
-            std::fill(upper_ + upper_start_[s], upper_ + upper_start_[stop], T(0));
-            enter_columns(s, stop);
+        for (; s < end && is_lone(s); ++s) {
+            const int j = first_[s], *const rows = rows_ + row_start_[s];
+            T pivot(0), *const upper = upper_ + upper_start_[s] - 1;
+            of_lower_.visit(j, rows, [&](int, T value) { pivot = value; });
+            of_upper_.visit(j, rows, [=](int i, T value) { upper[i] = value; });
+            const int replaced = family.finish_pivot(pivot, row_pivot_ + j, Family::complete ? column_pivot_ + j : nullptr);
+            lower_[lower_start_[s]] = pivot;
+            if (replaced == unfit) {
+                fit = false;
+                break;
+            }
+            perturbed_[s] = replaced;
         }
         return s;
     }
 
-    /// The entries of the matrix. A function of its own: processors have few registers.
-    PLAIN_LOOPS VECTORIZED void enter_columns(int s, int end) const
-    {
-        const int before = first_[s] - s;
-        for (int k = s; k < end; ++k) {
-            T* const to = lower_ + lower_start_[k];
-            of_lower_.visit(before + k, rows_ + row_start_[k], [to](int i, T value) { to[i] = value; });
-        }
-        for (int k = s; k < end; ++k) {
-            T* const to = upper_ + upper_start_[k] - 1;
-            of_upper_.visit(before + k, rows_ + row_start_[k], [to](int i, T value) { to[i] = value; });
-        }
-    }
-
-    template <class Family> PLAIN_LOOPS VECTORIZED int eliminate_columns(int s, int end, const Family& family, int* place, bool& fit) const
+    /// Supernodes of one column as long as there are any. A function of its own: processors have few registers. fit: false after a pivot
+    /// that is none.
+    template <class Family> PLAIN_LOOPS VECTORIZED int compute_columns(int s, int end, const Family& family, int* place, bool& fit) const
     {
         for (; s < end; ++s) {
+            if (is_lone(s) && ((s = compute_lone_columns(s, end, family, fit)) == end || !fit)) break;
+            if (first_[s + 1] - first_[s] > 1 || row_start_[s + 1] - row_start_[s] > most_rows) break;
             const Column x[1] = {{lower_ + lower_start_[s], upper_ + upper_start_[s] - 1}};
             const int j = first_[s], height = int(lower_start_[s + 1] - lower_start_[s]);
+            assemble(s, height, int(upper_start_[s + 1] - upper_start_[s]), x);
             T pivot = *x->lower;                                // in memory it would have to wait for each sum
             subtract_sources(s, place, x, pivot);
             const int replaced = family.finish_pivot(pivot, row_pivot_ + j, Family::complete ? column_pivot_ + j : nullptr);
