@@ -33,7 +33,7 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *   perm        n numbers, read or written when iparm(5), (31) or (40) ask for it; else null will do
  *   msglvl      0 silent; 1 reports on standard output, also why a call was refused
  *   error       0, or what went wrong: -1 arguments, -2 memory, -3 ordering, -4 factorization or solve, -6 matching,
- *               -7 other or, with *msglvl = 0, arguments, -8 factor too large
+ *               -7 other or, with *msglvl = 0, arguments, -8 factor too large. docs/guide.md has all of them
  *
  * Besides pt, phase, iparm, dparm and error, which are always there, a phase needs
  *   11               mtype, n, ia, ja; a as well when iparm(13) is not 0, since matching looks at the values
@@ -73,8 +73,8 @@ enum {
     VEXTRAL_REAL_LOG_DETERMINANT = 32, VEXTRAL_REAL_RESIDUAL = 33, VEXTRAL_REAL_STEPS = 34
 };
 
-/* Looks for what the solver does not forgive. Nothing is changed; a fault is described by a line on standard error.
- * vextral_chkmatrix_z is the same for complex matrices.
+/* Looks for what the solver does not forgive, but for rows without entries. Nothing is changed; a fault is described by a line on
+ * standard error. vextral_chkmatrix_z is the same for complex matrices.
  * error: 0; 10 wrong kind of matrix, missing array or n; 100 row starts; 101 column out of range; 200 columns not ascending;
  * 201 no diagonal entry; 202 entry below the diagonal; 300 NaN; 301 infinite value */
 void vextral_chkmatrix(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, int *error);
