@@ -31,11 +31,13 @@ private:
     /// results of each comparison are equally likely here: selections cost far less than branches.
     template <bool triangle, bool parts, class Visit> void deal(int first, int end, int* next, const Visit& visit) const
     {
+        // Copies: the compiler would read members again after each store.
         const Rows rows = rows_;
-        const int n = a_.n, *const position = a_.position.data();
+        const int n = a_.n, *const position = a_.position.data(), *const factor_row = factor_row_.data(), *const beyond = beyond_.data();
+        const int *const first_column = a_.first_column.data(), *const supernode_of = a_.supernode_of.data();
         for (int i = first; i < end; ++i) {
-            const int row = factor_row_[i], own = triangle ? row : n + row;
-            const int own_begin = triangle ? row : a_.first_column[a_.supernode_of[row] + 1], own_end = parts ? beyond_[row] : n;
+            const int row = factor_row[i], own = triangle ? row : n + row;
+            const int own_begin = triangle ? row : first_column[supernode_of[row] + 1], own_end = parts ? beyond[row] : n;
             int next_own = next[own];
             for (int p = rows.first(i), stop = rows.end(i); p < stop; ++p) {
                 const int column = position[rows.column(p)], list = parts && column >= own_end ? 2 * n + row : column;
