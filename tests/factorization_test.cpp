@@ -415,22 +415,28 @@ TEST(Factorization, MendsWhatTinyPivotsDoToResults)
             }
 }
 
-// Pivots of 1 and -1 look harmless, but each takes 10^16 from an entry of 1, or gives it back.
+// Pivots of 1 and -1 look harmless, but each takes 10^16 from an entry of 1, or gives it back. In the second matrix another equation has so much
+// larger terms that they hide this.
 TEST(Factorization, MendsSchurComplementsThatLostTheirDigits)
 {
-    for (const int type : {1, 3, -2, -4, 6, 11, 13}) {
-        SCOPED_TRACE(type);
-        Problem p = dense(type, 3, {1, 1, 1e8, 1, 0, 1e-8, 1e8, 1e-8, 1});
-        Plain solver(type);
-        solver.perm = {1, 2, 3};
-        solver.iparm(5) = solver.iparm(30) = solver.iparm(38) = 1;
-        ASSERT_EQ(solver.call(12, p), 0);
-        EXPECT_EQ(solver.iparm(14), 0);
-        int start[2], column;
-        double s[2];
-        vextral_get_schur(solver.pt.data(), &solver.maxfct, &solver.mnum, &type, s, start, &column);
-        EXPECT_NEAR(s[0], -1, 1e-10);
-    }
+    const std::vector<Complex> alone{1, 1, 1e8, 1, 0, 1e-8, 1e8, 1e-8, 1};
+    const std::vector<Complex> hidden{1, 1, 0, 1e8, 0, 1, 0, 0, 1e-8, 0, 0, 0, 1e-9, 0, 1e-6, 1e8, 1e-8, 0, 1, 1, 0, 0, 1e-6, 1, 1};
+    for (const int type : {1, 3, -2, -4, 6, 11, 13})
+        for (const int schur : {1, 2}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", Schur equations " << schur);
+            Problem p = schur == 1 ? dense(type, 3, alone) : dense(type, 5, hidden);
+            Plain solver(type);
+            solver.perm = {1, 2, 3, 4, 5};
+            solver.iparm(5) = solver.iparm(30) = 1;
+            solver.iparm(10) = 13;
+            solver.iparm(38) = schur;
+            ASSERT_EQ(solver.call(12, p), 0);
+            EXPECT_EQ(solver.iparm(14), 0);
+            int start[3], column[4];
+            double s[8];
+            vextral_get_schur(solver.pt.data(), &solver.maxfct, &solver.mnum, &type, s, start, column);
+            EXPECT_NEAR(s[0], -1, 1e-10);
+        }
 }
 
 // Whoever first asks for the determinant, and whatever was kept of an older factor or goes to files.

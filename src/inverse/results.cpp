@@ -48,8 +48,9 @@ public:
     bool has_schur()
     {
         size_last_unknowns();
-        if (schur_misfit(factor_.scaling != nullptr) <= 1e-12) return true;
+        if (schur_misfit(factor_.scaling != nullptr) <= 1e-12 && (factor_.files || has_schur_digits(a_, factor_))) return true;
         fit_sizes(sizes_, matrix_, factor_.scaling ? 1 : 6);        // it leaves out the Schur equations
+        if (!factor_.files) std::ranges::copy(schur_column_sizes(a_, factor_), &sizes_.column[leading_]);       // no unknown hides others then
         return schur_misfit(true) <= (single_ ? 1e-4 : factor_.summary.perturbed > 0 ? 1e-8 : 1e-10);
     }
 

@@ -1,6 +1,7 @@
 #include "inverse/schur.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <utility>
 #include <vector>
@@ -143,6 +144,29 @@ bool has_schur_digits(const Analysis& a, const Factor& factor)
         }
     });
     return result;
+}
+
+std::vector<double> schur_column_sizes(const Analysis& a, const Factor& factor)
+{
+    constexpr int passes = 8;
+    const int n = a.plan.schur;
+    std::vector<double> row(n, 1), column(n, 1);
+    for (int pass = 0; pass < passes; ++pass) {
+        std::vector<double> of_row(n), of_column(n);
+        with_field(factor.type, factor.options, [&]<class F>(F) {
+            for_each_entry<typename F::Value>(a, factor, [&](int i, int j, typename F::Value value) {
+                const double size = F::magnitude(value) / (row[i] * column[j]);
+                of_row[i] = std::max(of_row[i], size);
+                of_column[j] = std::max(of_column[j], size);
+            });
+        });
+        for (int i = 0; i < n; ++i) {
+            if (is_symmetric(factor.type)) of_row[i] = of_column[i] = std::max(of_row[i], of_column[i]);
+            if (of_row[i] > 0) row[i] *= std::sqrt(of_row[i]);
+            if (of_column[i] > 0) column[i] *= std::sqrt(of_column[i]);
+        }
+    }
+    return column;
 }
 
 void replace_schur(const Analysis& analysis, Factor& factor, const Analysis& other_analysis, const Factor& other)

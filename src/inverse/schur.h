@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "factor/factor.h"
 
 namespace vx {
@@ -29,6 +31,9 @@ void multiply_by_schur(const Analysis& analysis, const Factor& factor, const dou
 /// Whether its diagonal entries are not much smaller than what was subtracted there, so that rounding errors are small beside them. Takes far
 /// less time than the factorization.
 bool has_schur_digits(const Analysis& analysis, const Factor& factor);
+
+/// Those of its columns: divided by them, and rows by theirs, its largest entries are about 1.
+std::vector<double> schur_column_sizes(const Analysis& analysis, const Factor& factor);
 
 /// Puts the Schur complement that another factor of the same matrix found in place of a factor's own, which is not in files. The other
 /// one is in double precision, of the same type or a general one, and its Schur complement is no larger than copy_schur() can take.
