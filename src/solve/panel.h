@@ -63,6 +63,7 @@ private:
     std::span<const int> between(int part, int first, int end) const
     {
         const auto all = w_.supernodes(part);
+        if (all.empty() || (first <= all.front() && all.back() < end)) return all;      // as nearly always
         const auto from = std::lower_bound(all.begin(), all.end(), first), to = std::lower_bound(from, all.end(), end);
         return {from, to};
     }
