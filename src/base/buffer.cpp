@@ -11,6 +11,12 @@ namespace {
 
 constexpr std::size_t page = std::size_t(2) << 20;          // a huge one
 
+constexpr std::size_t line = 64;                            // of the cache
+
+/// Smaller blocks are aligned by hand, since that takes the C library several times as long. What it leaves beside larger ones keeps the heap from
+/// shrinking after each call.
+constexpr std::size_t small = 32768;
+
 std::size_t rounded(std::size_t bytes, std::size_t unit) { return (bytes + unit - 1) / unit * unit; }
 
 /// Starts at a huge page. What is mapped around it to reach one is given back.
@@ -27,10 +33,10 @@ void* map(std::size_t bytes)
     return first + before;
 }
 
-/// Aligned by hand, since that takes the C library several times as long. The byte before the block tells how far it has moved.
-void* allocate_aligned(std::size_t bytes)
+/// The byte before the block tells how far it has moved.
+void* allocate_small(std::size_t bytes)
 {
-    constexpr std::size_t line = 64, usual = alignof(std::max_align_t);
+    constexpr std::size_t usual = alignof(std::max_align_t);
     char* const block = static_cast<char*>(std::aligned_alloc(usual, rounded(bytes, usual) + line));
     if (!block) return nullptr;
     const std::size_t shift = line - reinterpret_cast<std::uintptr_t>(block) % line;
@@ -38,7 +44,7 @@ void* allocate_aligned(std::size_t bytes)
     return block + shift;
 }
 
-void release_aligned(void* memory)
+void release_small(void* memory)
 {
     char* const block = static_cast<char*>(memory);
     std::free(block - block[-1]);
@@ -50,7 +56,7 @@ alignas(64) char Memory::none[256];
 
 void* Memory::allocate(std::size_t bytes)
 {
-    void* const memory = bytes < large ? allocate_aligned(bytes) : map(bytes);
+    void* const memory = bytes < small ? allocate_small(bytes) : bytes < large ? std::aligned_alloc(line, rounded(bytes, line)) : map(bytes);
     if (!memory) throw OutOfMemory(bytes);
     return memory;
 }
@@ -64,7 +70,8 @@ void prefer_huge_pages(void* memory, std::size_t bytes)
 
 void Memory::release(void* memory, std::size_t bytes)
 {
-    if (bytes < large) release_aligned(memory);
+    if (bytes < small) release_small(memory);
+    else if (bytes < large) std::free(memory);
     else munmap(memory, rounded(bytes, page));
 }
 
