@@ -30,14 +30,17 @@ void at_once(const std::function<void(int)>& work)
     for (std::thread& thread : threads) thread.join();
 }
 
+Problem cube(int type, int side) { return random_grid(type, side, side, side, type == 2 || type == 4 ? 7 : 3); }
+
 /// Large enough for a team of threads, in the factorization and in the solves.
-Problem large(int type) { return random_grid(type, 17, 17, 17, type == 2 || type == 4 ? 7 : 3); }
+Problem large(int type) { return cube(type, 17); }
 
 TEST(Concurrency, ThreadsSolveWithOneHandle)
 {
-    for (const int type : {2, -2, 13}) {
-        SCOPED_TRACE(type);
-        Problem p = large(type);
+    // With a side of 14, solves are worth a team from three columns on.
+    for (const auto& [type, side] : {std::pair(2, 17), {-2, 17}, {13, 17}, {-2, 14}, {11, 14}}) {
+        SCOPED_TRACE(std::to_string(type) + ", " + std::to_string(side));
+        Problem p = cube(type, side);
         Solver s(type, 3);
         ASSERT_EQ(s.call(12, p), 0);
         const auto solve = [&](int caller) {
