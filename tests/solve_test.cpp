@@ -227,5 +227,42 @@ TEST(Solve, PartialSolvesKnowTheMarkedEquationsOnly)
     }
 }
 
+/// The units of equations differ by 24 orders, so that digits get lost and pivots are replaced.
+TEST(Solve, PartialSolvesAreAsGoodAsWholeOnes)
+{
+    constexpr int columns = 10;
+    const auto unit = [](int i) { return std::pow(10., i * 7 % 25 - 12); };
+    for (const int type : {1, 3, -2, -4, 6, 11, 13})
+        for (const int mode : {1, 2}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", iparm(31) " << mode);
+            Problem p = random_grid(type, 8, 8, 1, 0.3);
+            const int n = p.n, parts = p.parts();
+            for (int i = 0; i < n; ++i)
+                for (int k = (p.ia[i] - 1) * parts; k < (p.ia[i + 1] - 1) * parts; ++k) p.a[k] *= unit(i) * unit(p.ja[k / parts] - 1);
+            Solver whole(type), partial(type);
+            for (Solver* s : {&whole, &partial}) s->iparm(11) = s->iparm(13) = 0;
+            partial.iparm(31) = mode;
+            partial.perm.resize(n);
+            const Vector values = random_vector(n * parts * columns);
+            Vector b(values.size()), expected, x, compressed(values.size());
+            std::vector<int> places;
+            for (int i = 0; i < n * columns; ++i) {
+                if (i % n % 3 != 0) continue;
+                partial.perm[i % n] = 1;
+                for (int k = 0; k < parts; ++k) {
+                    compressed[places.size()] = b[i * parts + k] = values[i * parts + k] * unit(i % n);
+                    places.push_back(i * parts + k);
+                }
+            }
+            ASSERT_EQ(whole.call(13, p, b, expected), 0);
+            ASSERT_EQ(partial.call(12, p), 0);
+            ASSERT_EQ(partial.call(33, p, mode == 2 ? compressed : b, x), 0);
+            double difference = 0;
+            for (std::size_t k = 0; k < places.size(); ++k)
+                difference = std::max(difference, std::abs(x[mode == 2 ? k : places[k]] - expected[places[k]]) * unit(places[k] / parts % n));
+            EXPECT_LT(difference, 1e-7);
+        }
+}
+
 } // namespace
 } // namespace vx::test

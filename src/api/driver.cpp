@@ -193,6 +193,7 @@ void Call::factorize()
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot,
                       "the matrix is singular: rounding errors are all that is left of a pivot");
     }
+    slot.factor->rough = analysis.plan.partial_solve > 0 && !gives_exact_solutions(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
     if (r_.iparm(Parameter::determinant) == 1) slot.determinant = determinant(analysis, *slot.factor);
     slot.factor->summary.doubtful = !mend_results(r_.matrix(), analysis, *slot.factor, slot.determinant, r_.iparm(Parameter::threads));
     if (int& replaced = slot.factor->summary.perturbed; r_.type == -2 && replaced == 0)
@@ -208,7 +209,7 @@ void Call::check_determinant()
 {
     const Analysis& analysis = *handle_->analysis;
     const Factor& factor = *slot_->factor;
-    if (factor.holds != Factor::Holds::factor || !has_matrix_for_solve(r_, analysis) || fingerprint(r_.matrix()) != factor.matrix) return;
+    if (factor.holds != Factor::Holds::factor || !has_matrix_for_solve(r_, analysis, true) || fingerprint(r_.matrix()) != factor.matrix) return;
     slot_->determinant = checked_determinant(r_.matrix(), analysis, factor, r_.iparm(Parameter::threads));
 }
 
@@ -216,7 +217,7 @@ void Call::solve()
 {
     const ScopeTimer timer(times_.steps, reports_);
     const double start = clock();
-    if (r_.phase == 33 && !has_matrix_for_solve(r_, *handle_->analysis)) r_.a = nullptr;
+    if (r_.phase == 33 && !has_matrix_for_solve(r_, *handle_->analysis, factor_->rough)) r_.a = nullptr;
     const RefineResult result =
         solve_refined(r_.matrix(), *handle_->analysis, *factor_, solve_options(r_, handle_->analysis->plan),
                       refine_options(r_), r_.columns, r_.b, r_.solution());

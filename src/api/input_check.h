@@ -23,8 +23,8 @@ void check_vectors(const Request& request);
 void check_input(const Request& request, const Handle* handle);
 
 /// Whether a solve can look at the residual: callers may leave out the matrix then, or pass anything. Throws when they want refinement
-/// with another pattern.
-bool has_matrix_for_solve(const Request& request, const Analysis& analysis);
+/// with another pattern. partial: whether partial solves look, too.
+bool has_matrix_for_solve(const Request& request, const Analysis& analysis, bool partial);
 
 /// The part of it that every solve needs: how many right-hand sides there are.
 void check_columns(const Request& request);

@@ -32,9 +32,11 @@ public:
 
     /// The logarithms of both determinants differ by about the trace of F⁻¹·A - I, whatever the units are. Poor ones only make more of the
     /// rest of that matrix, so most factors need no better ones.
-    bool has_determinant()
+    bool has_determinant() { return changes_little(single_ ? 1e-2 : 1e-5); }
+
+    /// Whether solutions hold to so many digits, unknowns of any size taken together.
+    bool changes_little(double much)
     {
-        const double much = single_ ? 1e-2 : 1e-5;
         if (change() <= much) return true;
         if (factor_.scaling) return false;
         fit_sizes(sizes_, matrix_, 6);
@@ -229,6 +231,12 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
     }
     factor.unmended = found.quality == Quality::wrong && !found.from ? replaced : 0;
     return found.quality != Quality::wrong;
+}
+
+bool gives_exact_solutions(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
+{
+    if (is_positive(factor.type) || has_sound_pivots(analysis, factor, {}, {})) return true;
+    return Trial(matrix, analysis, factor, threads).changes_little(factor.options.single_precision ? 1e-3 : 1e-9);
 }
 
 } // namespace vx

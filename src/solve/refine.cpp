@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <limits>
 #include <optional>
+#include <utility>
 
 #include "base/text.h"
 #include "base/vector.h"
@@ -424,6 +425,35 @@ bool has_drowned(const Matrix& matrix, Product& product, std::vector<Fit> fits, 
     return false;
 }
 
+/// The marked equations of a partial solve as parts of whole solutions, where all other right-hand sides are 0.
+RefineResult solve_marked(const Matrix& matrix, const Analysis& a, const Factor& factor, SolveOptions options, const RefineOptions& refine,
+                          int columns, const double* b, double* x)
+{
+    constexpr int most = 8;                 // columns at a time, which share passes over the factor; callers may have no memory for more
+    const int parts = vx::parts(matrix.type);
+    std::vector<int> marked(a.perm.end() - a.marked, a.perm.end());
+    std::ranges::sort(marked);
+    const bool compressed = std::exchange(options.partial, 0) > 1;
+    const std::int64_t length = std::int64_t(compressed ? a.marked : a.n) * parts, whole = std::int64_t(a.n) * parts;
+    std::vector<double> right_sides(whole * std::min(columns, most)), solutions(right_sides.size());
+    RefineResult result;
+    for (int count; columns > 0; columns -= count, b += length * count, x += length * count) {
+        count = std::min(columns, most);
+        const auto for_each_value = [&](auto&& visit) {         // with its places in whole columns and in those of the caller
+            for (int c = 0; c < count; ++c)
+                for (std::int64_t k = 0; k < std::int64_t(a.marked) * parts; ++k) {
+                    const std::int64_t place = std::int64_t(marked[k / parts]) * parts + k % parts;
+                    visit(c * whole + place, c * length + (compressed ? k : place));
+                }
+        };
+        for_each_value([&](std::int64_t inside, std::int64_t outside) { right_sides[inside] = b[outside]; });
+        const RefineResult found = solve_refined(matrix, a, factor, options, refine, count, right_sides.data(), solutions.data());
+        for_each_value([&](std::int64_t inside, std::int64_t outside) { x[outside] = solutions[inside]; });
+        result = {std::max(result.steps, found.steps), found.status, std::max(result.residual, found.residual), result.diverged || found.diverged};
+    }
+    return result;
+}
+
 } // namespace
 
 bool gives_solutions(const Analysis& analysis, const SolveOptions& solve)
@@ -434,6 +464,8 @@ bool gives_solutions(const Analysis& analysis, const SolveOptions& solve)
 RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
                            const RefineOptions& refine, int columns, const double* right_sides, double* x)
 {
+    if (factor.rough && options.partial > 0 && options.step == 0 && is_there(matrix) && refine.steps != -99)
+        return solve_marked(matrix, analysis, factor, options, refine, columns, right_sides, x);
     RefineResult result;
     const std::int64_t length = std::int64_t(analysis.n) * parts(matrix.type), size = length * columns;
     const bool whole = gives_solutions(analysis, options);
