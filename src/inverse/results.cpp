@@ -32,11 +32,9 @@ public:
 
     /// The logarithms of both determinants differ by about the trace of F⁻¹·A - I, whatever the units are. Poor ones only make more of the
     /// rest of that matrix, so most factors need no better ones.
-    bool has_determinant() { return changes_little(single_ ? 1e-2 : 1e-5); }
-
-    /// Whether solutions hold to so many digits, unknowns of any size taken together.
-    bool changes_little(double much)
+    bool has_determinant()
     {
+        const double much = single_ ? 1e-2 : 1e-5;
         if (change() <= much) return true;
         if (factor_.scaling) return false;
         fit_sizes(sizes_, matrix_, 6);
@@ -233,10 +231,9 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
     return found.quality != Quality::wrong;
 }
 
-bool gives_exact_solutions(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
+bool solves_unaided(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
-    if (is_positive(factor.type) || has_sound_pivots(analysis, factor, {}, {})) return true;
-    return Trial(matrix, analysis, factor, threads).changes_little(factor.options.single_precision ? 1e-3 : 1e-9);
+    return is_positive(factor.type) || has_sound_pivots(analysis, factor, {}, {}) || Trial(matrix, analysis, factor, threads).has_determinant();
 }
 
 } // namespace vx
