@@ -125,7 +125,7 @@ TEST(IterativeMode, SolutionsMayTakeThePlaceOfB)
             vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, p.a.data(), p.ia.data(), p.ja.data(), nullptr, &two, iparm, &messages,
                     b.data(), has_x ? b.data() : nullptr, &error, dparm);
             EXPECT_EQ(error, 0);
-            EXPECT_LT(residual(p, b, before), 1e-5);
+            EXPECT_LT(residual(p, b, before), 1e-6);
         }
 }
 

@@ -10,7 +10,6 @@ namespace vx {
 namespace {
 
 constexpr std::size_t page = std::size_t(2) << 20;          // a huge one
-
 constexpr std::size_t line = 64;                            // of the cache
 
 /// Smaller blocks are aligned by hand, since that takes the C library several times as long. What it leaves beside larger ones keeps the heap from
