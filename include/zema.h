@@ -341,7 +341,8 @@ void vec_set_cpx(vec *v, double re, double im);
 void vec_clear(vec *v);
 vec *vec_rand(vec *v);                                      /* 0 .. 1, by rand() */
 void vec_scale(vec *v, double s);
-/* Entry by entry: v scale, scale v scale, v / scale. A complex vector may have a real scale; squares in place are real. */
+/* Entry by entry: v scale, scale v scale, v / scale. A complex vector may have a real scale, and divisors are real; so are squares in
+ * place. */
 void vec_scale_vec(vec *v, vec *scale);
 void vec_scale_vec_squared(vec *v, vec *scale);
 vec *vec_copy_scale_vec(vec *dst, vec *src, vec *scale);
@@ -622,8 +623,9 @@ unsigned smat_get_num_diag_dominant_cols(smat *A);
 void smat_sparsify_thresh_diag(smat *A, unsigned mode, double t);
 void smat_sparsify_compens_sym(smat *A, vec *compens_target, double t);
 void smat_filter(smat *A, double t);                       /* drops |a(i,j)| <= t beside the diagonal */
-smat *smat_simplify(smat *A);                               /* a model with these places: 100 on the diagonal, else -1 */
-smat *smat_simplify_ident(smat *A, unsigned k, double s);   /* in the first k rows: s on the diagonal, else 0 */
+/* In place, both return A: 100 on the diagonal, else -1; in the first k rows s on the diagonal, else 0. */
+smat *smat_simplify(smat *A);
+smat *smat_simplify_ident(smat *A, unsigned k, double s);
 vec *smat_calc_residual(vec *r, smat *A, vec *x, vec *b);   /* b - A x */
 vec *smat_get_inf_norm_scaling(smat *A);                   /* 1/sqrt of the largest modulus of each row */
 vec *smat_get_diag_scaling(smat *A);                       /* 1/sqrt(a(i,i)) */
@@ -740,7 +742,7 @@ void dmat_copy_trans_to(dmat *B, dmat *A);                  /* B := A' */
 void dmat_copy_to_full_from_sym(dmat *D, dmat *S);
 void dmat_copy_to_sym_from_full(dmat *S, dmat *D);
 void smat_into_dmat(smat *A, dmat *D);                      /* D := A, which stores every entry */
-void dmat_from_smat(dmat *D, smat *A, unsigned trans);      /* D := A; trans = 1: A' */
+void dmat_from_smat(dmat *D, smat *A, unsigned trans);      /* D := A, a whole matrix; trans = 1: A' */
 dmat *dmat_get_diag_block_from_smat(smat *A, unsigned size, unsigned start);       /* what is stored from (start, start) on */
 double dmat_inf_norm(dmat *A);                              /* the largest sum of a row */
 int dmat_equal(dmat *A, dmat *B);                           /* up to 1e-14 */
@@ -1156,7 +1158,7 @@ int solve_sqmr_param_tarne(smat *A, vec *x, vec *xbest, vec *b, precon *M, int m
                            unsigned criterion, solver *s, double epsilon);
 int solve_sqmr_lo_param(linop *op, vec *x, vec *xbest, vec *b, precon *M, int maxiter, int max_noimpr, unsigned criterion,
                         solver *s, double epsilon);
-int vec_save_debug(vec *v, int complex_values, const char *filename);       /* a number a line; 1: done */
+int vec_save_debug(vec *v, int complex_values, const char *filename);       /* a number a line, real parts first; 1: done */
 
 /* ---- Exact factorizations ------------------------------------------------------------------------------------------------ */
 

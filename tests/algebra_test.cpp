@@ -123,6 +123,10 @@ TEST(Arithmetic, ProductsHaveAllPlacesThatTermsLeadTo)
         EXPECT_EQ(AB->nnz, expected.size());
         EXPECT_EQ(smat_check_ja(AB.get()), 1);
         for (const auto& [place, value] : expected) EXPECT_LT(std::abs(found.at(place) - value), 1e-15);
+
+        const Matrix transposed(smat_copy_trans(A.get())), AAt(smat_matmul(A.get(), transposed.get()));
+        const Vector diagonal(smat_get_diag(AAt.get())), squares(smat_matmul_diag_BBt(A.get()));
+        expect_near(values(squares), values(diagonal));
     }
     const Matrix row = matrix(0, 2, {0, 2}, {0, 1}, {1, 1}), column = matrix(0, 1, {0, 1, 2}, {0, 0}, {1, -1});
     EXPECT_EQ(Matrix(smat_matmul(row.get(), column.get()))->nnz, 1u);           // what cancels stays

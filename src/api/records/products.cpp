@@ -54,11 +54,11 @@ smat* product(const smat* A, const smat* B)
 }
 
 /// A new vector with the sum of the squares of each row's values in the columns from first_column on, for the first rows.
-vec* row_squares(const smat* B, unsigned rows, unsigned first_column, bool is_complex)
+vec* row_squares(const smat* B, unsigned rows, unsigned first_column)
 {
     require_values(*B);
-    vec* const d = result_or_new(nullptr, B->m, is_complex);
-    with_values(is_complex, [&]<class T>() {
+    vec* const d = result_or_new(nullptr, B->m, B->is_complex);
+    with_values(B->is_complex, [&]<class T>() {
         for (unsigned i = 0; i < std::min(rows, B->m); ++i)
             for (unsigned k = B->ia[i]; k < B->ia[i + 1]; ++k) {
                 const T value = reinterpret_cast<const T*>(B->a)[k];
@@ -178,7 +178,7 @@ EXPORT smat* smat_matmul3_ABCt(smat* A, smat* B, smat* C)
     return result;
 }
 
-EXPORT vec* smat_matmul_diag_BBt(smat* B) { return row_squares(B, B->m, 0, false); }
-EXPORT vec* smat_matmul_diag_BBt_kkt(smat* B, unsigned k) { return row_squares(B, k, k, B->is_complex); }
+EXPORT vec* smat_matmul_diag_BBt(smat* B) { return row_squares(B, B->m, 0); }
+EXPORT vec* smat_matmul_diag_BBt_kkt(smat* B, unsigned k) { return row_squares(B, k, k); }
 
 } // extern "C"
