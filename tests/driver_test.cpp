@@ -289,6 +289,28 @@ TEST(Driver, AnOlderFactorServesLaterMatrices)
     }
 }
 
+TEST(Driver, AnOlderFactorServesForWholeSolutionsAlone)
+{
+    const struct { int parameter; Vector x; double determinant; } cases[] = {{31, {0.625, 1.75}, 8}, {33, {0.625, 1.75, -0.875}, 8}, {38, {0.8, 1.4, 0}, 5}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "iparm(" << c.parameter << ')');
+        Problem p = from_entries(-2, 3, {{0, 0, 4}, {0, 1, 1}, {1, 1, 4}, {1, 2, 1}, {2, 2, 4}}), later = p;
+        later.a = {2, 1, 3, 1, 2};
+        Solver s(-2);
+        s.perm = {1, 1, 0};
+        s.iparm(4) = -121;
+        s.iparm(c.parameter) = 1;
+        Vector b{3, 5, 0}, x;
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        ASSERT_EQ(s.call(23, later, b, x), 0);
+        x.resize(c.x.size());
+        expect_near(x, c.x);
+        s.iparm(33) = 1;
+        ASSERT_EQ(s.call(22, later), 0);
+        EXPECT_NEAR(s.dparm(33), std::log(c.determinant), 1e-14);
+    }
+}
+
 TEST(Driver, ASolveWithoutFactorFactorizesFirst)
 {
     Solver s(2);

@@ -108,7 +108,7 @@ void Call::run()
 
     slot_ = &handle_->slots[r_.number];
     const IterationMode mode(r_);
-    const bool keeps_factor = handle_->has_factor(r_.number) && (r_.phase == 33 || mode.keeps_factor(r_, *slot_));
+    const bool keeps_factor = handle_->has_factor(r_.number) && (r_.phase == 33 || mode.keeps_factor(r_, *handle_->analysis, *slot_));
     if (!keeps_factor) factorize();
     else if (r_.iparm(Parameter::determinant) == 1 && !slot_->determinant) check_determinant();
     factor_ = slot_->factor;

@@ -8,6 +8,7 @@
 #include "api/options.h"
 #include "base/timer.h"
 #include "base/vector.h"
+#include "solve/refine.h"
 #include "sparse/product.h"
 
 namespace vx {
@@ -32,9 +33,10 @@ IterationMode::IterationMode(const Request& request)
     if (request.iparm(Parameter::own_values) == 1 && digits != 0) tolerance = std::pow(10.0, double(-digits));
 }
 
-bool IterationMode::keeps_factor(const Request& request, const Slot& slot) const
+bool IterationMode::keeps_factor(const Request& request, const Analysis& analysis, const Slot& slot) const
 {
-    return wanted && request.phase / 10 == 2 && request.iparm(Parameter::iteration) >= 0 && slot.steps > (patient ? 0 : 4);
+    if (!wanted || request.phase / 10 != 2 || request.iparm(Parameter::iteration) < 0 || slot.steps <= (patient ? 0 : 4)) return false;
+    return request.iparm(Parameter::determinant) != 1 && gives_solutions(analysis, solve_options(request, analysis.plan));
 }
 
 KrylovResult solve_by_iteration(const Request& r, const IterationMode& mode, const Analysis& analysis, const Factor& factor, Slot& slot,

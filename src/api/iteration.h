@@ -10,8 +10,8 @@ namespace vx {
 struct IterationMode {
     explicit IterationMode(const Request& request);
 
-    /// Whether a call that could factorize should do without it.
-    bool keeps_factor(const Request& request, const Slot& slot) const;
+    /// Whether a call that could factorize should do without it. Only whole solutions can be found with the factor of another matrix.
+    bool keeps_factor(const Request& request, const Analysis& analysis, const Slot& slot) const;
 
     bool wanted = false;
     bool conjugate_gradients = false;
