@@ -24,7 +24,7 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *          -2 real, symmetric                    -4 Hermitian                           6 complex, symmetric
  *   phase  11 analyse, 12 and factorize, 13 and solve; 22 factorize, 23 and solve; 33 solve; -22 entries of the inverse;
  *           0 release the factor of mnum, -1 release everything; -3 version in error. -22 leaves matrices of types 2, 4 and -4 as
- *           they are, with error 0
+ *           they are, with error 0, unless they are diagonal
  *   a, ia, ja   compressed rows with columns ascending; the symmetric and Hermitian types give the upper triangle only. Diagonal
  *               entries may be missing, but each equation needs an entry somewhere
  *   b, x        nrhs right-hand sides and solutions, one after the other. iparm(6) = 1: solutions replace b, x is not used

@@ -20,7 +20,7 @@ constexpr IntegerRow integers[] = {
     {P::threads, every_call, {}, {}, "threads; 0: as many as OpenMP grants, returned here"},
     {P::old_factor, every_call, 0, 0,
      "10*L+K, K not 0: iterate with an older factor until corrections fall below 10^-L. K = 1: CGS, K = 2: CG, for real types; negative: up "
-     "to 150 steps without asking whether a new factorization would be faster"},
+     "to 150 steps without asking whether a new factorization would be faster. Inertia and inverses then are those of the older matrix"},
     {P::caller_order, analysis, 0, 0, "positive: perm is the order of elimination. Negative: the order is returned in perm"},
     {P::solution_in_b, every_call, 0, 0, "1: solutions replace the right-hand sides in b. 0: they go to x", {0, 1}},
     {P::refinement_steps, nobody, 0, 0, "returns the steps of iterative refinement"},
@@ -64,7 +64,7 @@ constexpr IntegerRow integers[] = {
     {P::exact, analysis, 0, {}, "1: no refinement. Results have the same bits for every number of threads in any case, but with ordering 1"},
     {P::keep_factor, every_call, 0, {},
      "phase -22: 0 for the inverse in place of the factor, 1 with the factor kept, 2 with the factor kept in a file"},
-    {P::both_triangles, every_call, 0, {}, "phase -22: 1 returns both triangles (types -2 and 6)"},
+    {P::both_triangles, every_call, 0, {}, "phase -22: 1 returns both triangles (types -2 and 6) in ia, ja and a, which need room for them"},
     {P::schur, analysis, 0, 0, "trailing equations that are not eliminated: the factor then holds their Schur complement"},
     {P::schur_size, nobody, 0, {}, "returns the number of values in the Schur complement"},
     {P::pivot_order, factorization, 0, {},
