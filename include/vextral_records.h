@@ -205,8 +205,8 @@ void ZEMAVXTR_smat_col_index_free(ZEMAVXTR_smat_col_index *index);
 /* All entries but zeros, in both triangles, as logarithms of their moduli. */
 ZEMAVXTR_smat *ZEMAVXTR_smat_copy_log_to_full(const ZEMAVXTR_smat *A);
 double ZEMAVXTR_vec_inf_norm(const double *values, int n);
-/* Gives rows to columns: perm->p[j] is the row for column j or -1. Takes as many rows as possible and, of all ways to do it,
- * the one with the largest sum of L(i,j); with warm != 0 that of L(i,j) - v[j], where v is what the caller hands in.
+/* Gives rows to columns: perm->p[j] is the row for column j or -1. Takes as many rows as possible; when these are all rows or all
+ * columns, with the largest sum of L(i,j), or with warm != 0 of L(i,j) - v[j], where v is what the caller hands in.
  * Afterwards u[i] + v[j] >= L(i,j), with = for the rows that have a column. A square matrix gets a complete permutation.
  * Without memory no row has a column. */
 void ZEMAVXTR_smat_maxmatching(const ZEMAVXTR_smat *L, ZEMAVXTR_perm *perm, double *u, double *v, int warm);

@@ -880,8 +880,8 @@ void smat_unsym_reordering_mps(smat *A, perm *p, vec *u, vec *v);
 void smat_unsym_reordering_mps_sr(smat *A, perm *p, vec *u, vec *v);
 /* With warm != 0 the search begins with the v of the caller, negated. */
 void smat_unsym_reordering_mps_ps(smat *A, perm *p, vec *u, vec *v, unsigned warm);
-/* The largest sum of the entries of G, a whole real matrix of any shape; -1: a column without a row. u[i] + v[j] >= G(i,j), with
- * = for matched entries. */
+/* The largest sum of the entries of G, a whole real matrix of any shape, when all rows or all columns can be matched; else as many as
+ * possible. -1: a column without a row. u[i] + v[j] >= G(i,j), with = for matched entries. */
 void smat_maxmatching(smat *G, perm *matching, vec *u, vec *v, unsigned warm);
 
 /* ---- Symmetric matchings ------------------------------------------------------------------------------------------------- */
@@ -918,7 +918,7 @@ void smat_remove_vars(smat *A, vec *b, unsigned nkeep, jdxlist *list, smat **R_o
 
 /* p: the new position of each row; those of the set come first. */
 
-/* Rows that have no entry in each other's columns, taken in index order. Returns how many are left over. */
+/* Rows of a symmetric pattern that have no entry in each other's columns, taken in index order. Returns how many are left over. */
 unsigned smat_reordering_indset_greedy(smat *A, perm *p);
 /* The same, longest rows first. */
 void smat_reordering_indset_decreasing(smat *A, perm *p);

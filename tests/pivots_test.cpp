@@ -316,6 +316,12 @@ TEST(MatchingServices, ScaleAndOrderWeakPivots)
     ZEMAVXTR_smat_equilibrate_ts(a.get(), s.data());
     expect_near(s, {1 / 2., 1, 1 / 3.}, 1e-13);
 
+    unsigned ia[] = {0, 2, 3}, ja[] = {0, 1, 1};
+    double values[] = {0, 4, 2, 0, 0, 9};           // [4i 2; 2 9i]
+    const ZEMAVXTR_smat complex{2, 2, 3, 1, 1, ia, ja, values, nullptr};
+    ZEMAVXTR_smat_equilibrate_ts(&complex, s.data());
+    expect_near(s, {1 / 2., 1 / 3., 1 / 3.}, 1e-13);
+
     const Permutation cycles = permutation({0, 2, 1});
     const std::unique_ptr<ZEMAVXTR_permcycle, decltype(&ZEMAVXTR_permcycle_free)> pieces(ZEMAVXTR_permcycle_new_from(cycles.get()),
                                                                                       ZEMAVXTR_permcycle_free);

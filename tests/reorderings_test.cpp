@@ -102,6 +102,12 @@ TEST_F(Matchings, OfRectanglesAndExtremeNumbers)
     EXPECT_EQ(integers(p), (Integers{1, -1, 0}));
     for (const auto& [place, a] : entries(wide.get())) EXPECT_GE(u->v[place.first] + v->v[place.second], a.real() - 1e-15);
 
+    const Matrix tall = matrix(0, 1, {0, 0, 1, 2}, {0, 0}, {1, 5});
+    const Permutation best = permutation({7});
+    const Vector rows = vector({7, 7, 7}), only = vector({7});
+    smat_maxmatching(tall.get(), best.get(), rows.get(), only.get(), 0);
+    EXPECT_EQ(integers(best), (Integers{2}));
+
     const Matrix extreme = matrix(0, 2, {0, 1, 2}, {0, 1}, {std::ldexp(1, 600), 2});
     const Permutation q = permutation({7, 7});
     const Vector row = vector({7, 7}), column = vector({7, 7});

@@ -353,10 +353,23 @@ Matching transposed(const Matching& matching)
     return result;
 }
 
+Matching match(const Weights& weights);
+
+/// Rows that are too many would keep the columns that they got first, but columns look for the best of all rows.
+Matching match_columns(const Weights& weights)
+{
+    Matching matching = transposed(match(transposed(weights)));
+    std::ranges::replace(matching.column_log, -largest, 0.0);           // columns without entries
+    for (int i = 0; i < weights.rows(); ++i)
+        if (weights.start[i] == weights.start[i + 1]) matching.row_log[i] = -largest;
+    return matching;
+}
+
 /// Most matrices need less than one look at each entry. Where rows have to search far for a column, columns often find a row nearby.
 /// What neither settles soon is left to an auction.
 Matching match(const Weights& weights)
 {
+    if (weights.rows() > weights.columns) return match_columns(weights);
     const std::int64_t entries = weights.start.back();
     const bool two_ways = weights.rows() == weights.columns && !weights.symmetric;
     Matching matching = without_matches(weights.rows(), weights.columns);

@@ -40,7 +40,7 @@ Weights weights_from(const Rows& rows, int columns, const double* values);
 /// The logarithms for the equations split .. leading-1 of a symmetric matrix, as rows, and those before them.
 Weights log_couplings(const Matrix& matrix, int split, int leading, int threads);
 
-/// Matches as many rows as possible and, of all ways to do it, takes the one whose entries have the largest sum of
+/// Matches as many rows as possible. When these are all rows or all columns, their entries have the largest possible sum of
 /// weight - column_weight[j]. For each entry weight + row_log + column_log is at most 0, and exactly 0 for the matched ones.
 Matching find_matching(Weights weights, std::vector<double> column_weight);
 

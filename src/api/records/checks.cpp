@@ -80,7 +80,7 @@ bool is_scaled(const smat& A)
     const Unchecked rows = unchecked(A);
     for (unsigned i = 0; i < A.m; ++i)
         for (std::size_t k = A.ia[i]; k < rows.end(i); ++k) {
-            const double size = A.is_complex ? std::hypot(A.a[2 * k], A.a[2 * k + 1]) : std::abs(A.a[k]);
+            const double size = modulus(A, k);
             if (!(size > 1.001 || (A.ja[k] == i && size < 0.998))) continue;
             log::status("MPS consistency failed for index (%d, %d, %e) of matrix...", int(i), int(A.ja[k]),
                         A.is_complex ? size : A.a[k]);

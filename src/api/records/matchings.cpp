@@ -9,6 +9,7 @@
 #include <numeric>
 
 #include "api/export.h"
+#include "api/records/matrices.h"
 #include "api/records/records.h"
 #include "api/records/reorderings.h"
 #include "base/log.h"
@@ -207,7 +208,7 @@ EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_copy_log_to_full(const ZEMAVXTR_smat* A)
     unsigned kept = 0;
     for (unsigned i = 0, k = 0; i < logs->m; ++i) {
         for (const unsigned end = logs->ia[i + 1]; k < end; ++k) {
-            const double size = logs->is_complex ? std::hypot(logs->a[2 * k], logs->a[2 * k + 1]) : std::abs(logs->a[k]);
+            const double size = modulus(*logs, k);
             if (!(size > 0)) continue;
             logs->ja[kept] = logs->ja[k];
             logs->a[kept++] = std::log(size);

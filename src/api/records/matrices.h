@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 #include "api/records/records.h"
 #include "sparse/arrange.h"
 #include "sparse/checks.h"
@@ -18,6 +20,12 @@ template <class T> void resize(T*& array, std::size_t count)
 
 /// How many doubles each value takes; 0: there are none. A matrix without entries may still get some that have values.
 template <class Matrix> int parts(const Matrix& A) { return !A.a && A.nnz > 0 ? 0 : A.is_complex ? 2 : 1; }
+
+/// The modulus of value k.
+template <class Matrix> double modulus(const Matrix& A, std::size_t k)
+{
+    return A.is_complex ? std::hypot(A.a[2 * k], A.a[2 * k + 1]) : std::abs(A.a[k]);
+}
 
 template <class Matrix> Unchecked unchecked(const Matrix& A) { return {A.m, A.n, A.nnz, A.ia, A.ja}; }
 

@@ -101,9 +101,7 @@ Pattern padded(const Matrix* A, std::span<const int> equation, ZEMAVXTR_bitvec* 
 /// The modulus of what a row begins with, in a triangle mostly the diagonal entry.
 template <class Matrix> double first_modulus(const Matrix* A, int i)
 {
-    if (A->ia[i] == A->ia[i + 1]) return 0;
-    const double* const value = A->a + std::size_t(A->ia[i]) * (A->is_complex ? 2 : 1);
-    return A->is_complex ? std::hypot(value[0], value[1]) : std::abs(value[0]);
+    return A->ia[i] == A->ia[i + 1] ? 0 : modulus(*A, A->ia[i]);
 }
 
 struct Placement { int singles = 0, couples = 0, apart = 0; };

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "api/export.h"
+#include "api/records/matrices.h"
 #include "api/records/records.h"
 #include "base/threads.h"
 #include "order/ordering.h"
@@ -154,7 +155,7 @@ EXPORT unsigned ZEMAVXTR_smat_guess_constraint_size(const ZEMAVXTR_smat* A)
     for (unsigned i = 0; i + 1 < A->m; ++i) {
         unsigned k = A->ia[i];
         while (k < A->ia[i + 1] && A->ja[k] < i) ++k;
-        if (k + 1 == A->ia[i + 1] && std::abs(A->a[k]) <= negligible) return A->m - i;
+        if (k + 1 == A->ia[i + 1] && vx::modulus(*A, k) <= negligible) return A->m - i;
     }
     return 0;
 }
@@ -166,10 +167,11 @@ EXPORT void ZEMAVXTR_smat_equilibrate_ts(const ZEMAVXTR_smat* A, double* s)
     for (unsigned i = 0; i < A->m; ++i) {
         const unsigned first = A->ia[i], end = A->ia[i + 1];
         DEMAND(first < end && A->ja[first] == i, "A->ja[j] == i");
-        double size = std::max(std::sqrt(std::abs(A->a[first])), s[i]);
-        for (unsigned k = first + 1; k < end && s[i] == 0 && A->a[first] == 0; ++k) size = std::max(size, std::abs(A->a[k]));
+        const double pivot = vx::modulus(*A, first);
+        double size = std::max(std::sqrt(pivot), s[i]);
+        for (unsigned k = first + 1; k < end && s[i] == 0 && pivot == 0; ++k) size = std::max(size, vx::modulus(*A, k));
         if (size == 0) size = 1;
-        for (unsigned k = first + 1; k < end; ++k) s[A->ja[k]] = std::max(s[A->ja[k]], std::abs(A->a[k]) / size);
+        for (unsigned k = first + 1; k < end; ++k) s[A->ja[k]] = std::max(s[A->ja[k]], vx::modulus(*A, k) / size);
         s[i] = 1 / size;
     }
 }
