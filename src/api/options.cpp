@@ -20,7 +20,8 @@ constexpr IntegerRow integers[] = {
     {P::threads, every_call, {}, {}, "threads; 0: as many as OpenMP grants, returned here"},
     {P::old_factor, every_call, 0, 0,
      "10*L+K, K not 0: iterate with an older factor until corrections fall below 10^-L. K = 1: CGS, K = 2: CG, for real types; negative: up "
-     "to 150 steps without asking whether a new factorization would be faster. Inertia and inverses then are those of the older matrix"},
+     "to 150 steps without asking whether a new factorization would be faster. Inertia, inverses and single steps are those of the older "
+     "matrix then"},
     {P::caller_order, analysis, 0, 0, "positive: perm is the order of elimination. Negative: the order is returned in perm"},
     {P::solution_in_b, every_call, 0, 0, "1: solutions replace the right-hand sides in b. 0: they go to x", {0, 1}},
     {P::refinement_steps, nobody, 0, 0, "returns the steps of iterative refinement"},
@@ -58,7 +59,7 @@ constexpr IntegerRow integers[] = {
     {P::single_precision, factorization, 0, 0, "1: single precision (types 1, -2, 11)"},
     {P::supernode_width, analysis, 0, {}, "positive: most columns of a supernode"},
     {P::partial_solve, analysis, 0, 0,
-     "partial solves for the equations marked in perm: 1 with b and x of full length, 2 for these equations alone"},
+     "partial solves for the equations marked in perm: 1 with b and x of full length, 2 for these equations alone. Without effect beside iparm(38)"},
     {P::iterative_solver, every_call, 0, {}, "1: iterative solver, types 1, 2, -2, 6 and 11"},
     {P::determinant, every_call, 0, 0, "1: the determinant is returned in dparm(32) and dparm(33)"},
     {P::exact, analysis, 0, {}, "1: no refinement. Results have the same bits for every number of threads in any case, but with ordering 1"},
