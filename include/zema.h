@@ -1150,8 +1150,8 @@ extern const precon sor_class;
 
 /* ---- More forms of symmetric QMR ----------------------------------------------------------------------------------------- */
 
-/* With the preconditioner on the right; starting from M^-1 (b - A x), with a status of 1 or 2 for failures; for any real
- * operator. What they take for the residual is cheap and may be better than b - A x: look at that in the end. */
+/* With the preconditioner on the right, for real matrices; starting from M^-1 (b - A x), with a status of 1 or 2 for failures;
+ * for any real operator. What they take for the residual is cheap and may be better than b - A x: look at that in the end. */
 int solve_sqmr_right_param(smat *A, vec *x, vec *xbest, vec *b, precon *M, int maxiter, int max_noimpr, unsigned criterion,
                            solver *s, double epsilon);
 int solve_sqmr_param_tarne(smat *A, vec *x, vec *xbest, vec *b, precon *M, int maxiter, int max_noimpr, int *status,
