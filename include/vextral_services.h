@@ -331,7 +331,7 @@ void kg_diafree_adjnodia_vextral_(const int *n, const int *nnz, const int *nadjl
                                   int *adjncy);
 /* The rows in the order rowperm. flag is not used. */
 void perm_str_vextral_(const int *n, const int *ia, const int *ja, int *ia_out, int *ja_out, const int *flag, const int *rowperm);
-/* out(r) := the i whose key is the r-th smallest; keys are distinct and at most m. */
+/* out(r) := the i whose key is the r-th smallest; keys are distinct and at most m. count: m words. */
 void dcsort_vextral_(const int *key, const int *unused, const int *n, int *count, int *out, const int *m);
 /* invp(i) := invp2(invp(i)); perm its inverse. */
 void invinv_vextral_(const int *n, int *invp, const int *invp2, int *perm);

@@ -613,7 +613,7 @@ smat *smat_copy_permute_rows(smat *src, perm *row_perm);
 smat *smat_copy_permute(smat *src, perm *p);
 void smat_permute(smat *A, perm *p);
 void smat_insert_zero_diags(smat *A);
-unsigned smat_get_num_diag_dominant_rows(smat *A);
+unsigned smat_get_num_diag_dominant_rows(smat *A);          /* of whole matrices */
 unsigned smat_get_num_diag_dominant_cols(smat *A);
 
 /* ---- Dropping small entries ---------------------------------------------------------------------------------------------- */
@@ -646,13 +646,14 @@ smat *smat_ident(unsigned n);
 smat *smat_insert_at(smat *A, smat *B, unsigned r0, unsigned c0);
 void smat_append_col(smat *A11, smat *A12);                /* A11 := (A11 A12) */
 void smat_append_row(smat *A11, smat *A21);                /* A21 comes below A11 */
-/* im may be NULL. Entries on one side of the diagonal alone give a symmetric matrix. base: the number of the first row. */
+/* im may be NULL. Entries on one side of the diagonal alone give a symmetric matrix. base: the number of the first row. Repeated
+ * places stay apart until smat_eliminate_double_entries(). */
 smat *smat_new_from_coord(unsigned n, unsigned nnz, const unsigned *rows, const unsigned *cols, const double *re,
                           const double *im, unsigned base);
 
 /* ---- Constraint blocks, envelopes, blocks on the diagonal ---------------------------------------------------------------- */
 
-/* The order of a block at the end whose diagonal is 0, as constraints have it; 0: there is none. */
+/* The order of a block at the end whose diagonal is 0, as constraints have it; 0: there is none, or only the last row. */
 unsigned smat_guess_constraint_size(smat *A);
 /* A copy in which only the last k rows and columns keep entries beside the diagonal. */
 smat *smat_diagonalize_11(smat *A, unsigned k);
