@@ -412,6 +412,9 @@ TEST(Factorization, MendsWhatTinyPivotsDoToResults)
                 std::vector<double> b(p.n * p.parts(), 1), x;
                 ASSERT_EQ(solver.call(33, p, b, x), 0);
                 EXPECT_NEAR(solver.dparm(33), std::log(schur ? 3 : 14), 1e-10) << "after a solve";
+                if (schur) {
+                    EXPECT_NEAR(x[0], -2 / 3., 1e-10) << "beside the Schur complement";
+                }
             }
 }
 
@@ -452,13 +455,16 @@ TEST(Factorization, MendsLateAndPartialResults)
         SCOPED_TRACE(type);
         Problem p = dense(type, 4, values), older = p;
         std::vector<double> b(p.n * p.parts(), 1), x;
-        Plain late(type);
-        small_steps(late);
-        late.iparm(33) = 0;
-        ASSERT_EQ(late.call(12, p), 0);
-        late.iparm(33) = 1;
-        ASSERT_EQ(late.call(33, p, b, x), 0);
-        EXPECT_NEAR(late.dparm(33), std::log(14), 1e-10);
+        for (const int schur : {0, 1}) {
+            Plain late(type);
+            small_steps(late);
+            late.iparm(38) = schur;
+            late.iparm(33) = 0;
+            ASSERT_EQ(late.call(12, p), 0);
+            late.iparm(33) = 1;
+            ASSERT_EQ(late.call(33, p, b, x), 0);
+            EXPECT_NEAR(late.dparm(33), std::log(schur ? 3 : 14), 1e-10);
+        }
 
         Plain partial(type);
         small_steps(partial);

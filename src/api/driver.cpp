@@ -209,7 +209,8 @@ void Call::check_determinant()
 {
     const Analysis& analysis = *handle_->analysis;
     const Factor& factor = *slot_->factor;
-    if (factor.holds != Factor::Holds::factor || !has_matrix_for_solve(r_, analysis, true) || fingerprint(r_.matrix()) != factor.matrix) return;
+    const bool has_matrix = r_.a && r_.ia && r_.ja && r_.iparm(Parameter::refinement) != -99 && analysis.pattern.matches(r_.matrix().rows);
+    if (factor.holds != Factor::Holds::factor || !has_matrix || fingerprint(r_.matrix()) != factor.matrix) return;
     slot_->determinant = checked_determinant(r_.matrix(), analysis, factor, r_.iparm(Parameter::threads));
 }
 

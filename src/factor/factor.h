@@ -66,7 +66,7 @@ struct Factor {
     std::shared_ptr<const Scaling> scaling; // the one that was applied; null: none
     std::uint64_t matrix = 0;               // the fingerprint of its values
     double largest = 0;                     // modulus among them, for types without matching
-    std::shared_ptr<Reserve> reserve;       // only where pivots were replaced
+    std::shared_ptr<Reserve> reserve;       // only where pivots were replaced, or another factor had a better Schur complement
     std::shared_ptr<const Analysis> better;  // of the second factor that an earlier one's determinant or Schur complement came from
     bool rough = false;                     // partial solves must find whole solutions to be right; never set where nobody asks for partial ones
     int unmended = 0;                       // pivots that were replaced in an earlier one that no second factor could mend

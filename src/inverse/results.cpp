@@ -224,7 +224,11 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
     const Results found = find_results(matrix, analysis, factor, determinant, wanted, threads);
     if (found.from) {
         if (wanted.determinant) determinant = found.determinant;
-        if (wanted.schur) replace_schur(analysis, factor, *found.from->analysis, found.from->factor);
+        if (wanted.schur) {
+            replace_schur(analysis, factor, *found.from->analysis, found.from->factor);
+            factor.reserve = std::make_shared<Reserve>();
+            factor.reserve->factor = found.from;
+        }
         factor.better = found.from->analysis;
     }
     factor.unmended = found.quality == Quality::wrong && !found.from ? replaced : 0;

@@ -470,7 +470,10 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
     const std::int64_t length = std::int64_t(analysis.n) * parts(matrix.type), size = length * columns;
     const bool whole = gives_solutions(analysis, options);
     if (!whole || !is_there(matrix) || refine.steps == -99) {
-        solve(analysis, factor, options, columns, right_sides, x);
+        // What spoiled a Schur complement spoils solutions beside it, too, and those can't be refined.
+        const SecondFactor* const other = analysis.plan.schur > 0 && options.step == 0 && factor.reserve ? factor.reserve->factor.get() : nullptr;
+        if (other) solve(*other->analysis, other->factor, options, columns, right_sides, x);
+        else solve(analysis, factor, options, columns, right_sides, x);
         result.diverged = whole && !is_finite(size, x);
         return result;
     }
