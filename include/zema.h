@@ -1322,9 +1322,9 @@ int solve_minres(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, dou
 /* ---- Least squares: LSQR ------------------------------------------------------------------------------------------------- */
 
 /* Finds the x, from 0 on, for which |A x - b|^2 + damp^2 |x|^2 is least, or with trans != 0 the same for A'. Real matrices of any
- * shape. output->istop tells why it ended: 0 x = 0 is the answer, 1 or 4 A x = b, 2 or 5 the least squares solution, 3 or 6 badly
- * conditioned, 7 no steps left. lsqr_init() makes both records: atol = btol = 1e-8, 50 steps, and a report on standard output
- * unless print is set to 0. */
+ * shape. output->istop tells why it ended: 0 x = 0 is the answer and r1norm and r2norm are as before, 1 or 4 A x = b, 2 or 5 the least
+ * squares solution, 3 or 6 badly conditioned, 7 no steps left. lsqr_init() makes both records: atol = btol = 1e-8, 50 steps, and a
+ * report on standard output unless print is set to 0. */
 void lsqr_init(lsqr_param_rec **param, lsqr_output_rec **output);
 void lsqr_free(lsqr_param_rec *param, lsqr_output_rec *output);
 void lsqr(smat *A, unsigned trans, vec *x, vec *b, lsqr_param_rec *param, lsqr_output_rec *output);
