@@ -1212,7 +1212,8 @@ int precon_lu_setup(precon *P, smat *A);
 vec *precon_lu(vec *y, precon *P, vec *x);
 void precon_lu_free(precon *P, int phase);
 extern const precon lu_class;
-/* With the diagonal of the leading block and all of the last m rows and columns. m < 0: those that look like constraints, two or more. */
+/* With the diagonal of the leading block and all of the last m rows and columns. m < 0: those that look like constraints, two or
+ * more. */
 precon *precon_cp_direct_create(void);
 precon *precon_cp_direct_create_param(int m);
 int precon_cp_direct_setup(precon *P, smat *A);
@@ -1245,7 +1246,8 @@ int xxrudoxxhypervorlinbounds_(int *phase, int *n, int *k, int *ia, int *ja, dou
 /* ---- Augmented saddle point systems -------------------------------------------------------------------------------------- */
 
 /* Of a symmetric matrix (A B'; B 0) with two or more constraints, stored with the zeros on its diagonal: solves with A + B' B for
- * the variables, by conjugate gradients, and leaves the constraints as they are. Use a method that bears a preconditioner which is not quite linear. */
+ * the variables, by conjugate gradients, and leaves the constraints as they are. Use a method that bears a preconditioner which is
+ * not quite linear. */
 precon *precon_augblock_create(void);
 precon *precon_augblock_create_param(void);
 int precon_augblock_setup(precon *P, smat *A);
