@@ -209,7 +209,7 @@ void Call::check_determinant()
 {
     const Analysis& analysis = *handle_->analysis;
     const Factor& factor = *slot_->factor;
-    const bool has_matrix = r_.a && r_.ia && r_.ja && r_.iparm(Parameter::refinement) != -99 && analysis.pattern.matches(r_.matrix().rows);
+    const bool has_matrix = may_look_at_matrix(r_) && analysis.pattern.matches(r_.matrix().rows);
     if (factor.holds != Factor::Holds::factor || !has_matrix || fingerprint(r_.matrix()) != factor.matrix) return;
     slot_->determinant = checked_determinant(r_.matrix(), analysis, factor, r_.iparm(Parameter::threads));
 }

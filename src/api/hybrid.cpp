@@ -20,8 +20,6 @@ int truncated(double x)
     return std::isnan(x) ? 0 : int(std::clamp(x, least, most));
 }
 
-bool is_whole(const Request& r) { return r.type == 11 || r.type == 1; }
-
 /// SQMR wants a symmetric matrix.
 unsigned method_of(const Request& r)
 {
@@ -29,7 +27,7 @@ unsigned method_of(const Request& r)
     switch (r.iparm(Parameter::method)) {
     case 1: return bicgstab;
     case 2: return gmres;
-    default: return is_whole(r) ? bicgstab : sqmr;
+    default: return is_whole(r.type) ? bicgstab : sqmr;
     }
 }
 
@@ -42,7 +40,7 @@ zema_pars rules_of(const Request& r)
     rules.maxiter = truncated(r.dparm(RealParameter::iterations));
     rules.MaxItersNoImprovement = truncated(r.dparm(RealParameter::stagnation));
     rules.tol = r.dparm(RealParameter::tolerance);
-    rules.precon_type = is_whole(r) ? iluc : mildlt;
+    rules.precon_type = is_whole(r.type) ? iluc : mildlt;
     rules.drop_tol = r.dparm(RealParameter::drop_tolerance);
     rules.kappa = r.dparm(RealParameter::inverse_bound);
     rules.max_levels = truncated(r.dparm(RealParameter::levels));
@@ -60,7 +58,7 @@ int iterate(const Request& r)
 {
     if (r.phase == -1 || r.analyses()) release(r.pt);
     if (!r.takes_steps()) return 0;
-    if (is_whole(r) && r.iparm(Parameter::transposed) != 0 && r.solves())
+    if (is_whole(r.type) && r.iparm(Parameter::transposed) != 0 && r.solves())
         throw Failure(ErrorClass::input, 0, "there is no transposed iterative solver");
     const log::Level level(r.messages > 0 ? 2 : 0);
 

@@ -120,14 +120,15 @@ void check_input(const Request& r, const Handle* handle)
     refuse_if(!r.analyses() && !stored, 100000, "[VEXTRAL] *** error vextral: clean impossible (ido?)", 0);
 }
 
+bool may_look_at_matrix(const Request& r) { return r.a && r.ia && r.ja && r.iparm(Parameter::refinement) != -99; }
+
 bool has_matrix_for_solve(const Request& r, const Analysis& analysis, bool partial)
 {
     SolveOptions options = solve_options(r, analysis.plan);
     if (partial) options.partial = 0;
-    const int steps = r.iparm(Parameter::refinement);
-    if (!r.a || !r.ia || !r.ja || steps == -99 || !gives_solutions(analysis, options)) return false;
+    if (!may_look_at_matrix(r) || !gives_solutions(analysis, options)) return false;
     const bool same = analysis.pattern.matches(r.matrix().rows);
-    refuse_if(!same && steps != 0, 17, changed_pattern, 0);
+    refuse_if(!same && r.iparm(Parameter::refinement) != 0, 17, changed_pattern, 0);
     return same;
 }
 

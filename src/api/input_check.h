@@ -22,6 +22,9 @@ void check_vectors(const Request& request);
 /// line that explains it. Phases that analyse come with no handle.
 void check_input(const Request& request, const Handle* handle);
 
+/// Whether a call with an earlier factor passes arrays of a matrix and doesn't forbid to look at them.
+bool may_look_at_matrix(const Request& request);
+
 /// Whether a solve can look at the residual: callers may leave out the matrix then, or pass anything. Throws when they want refinement
 /// with another pattern. partial: whether partial solves look, too.
 bool has_matrix_for_solve(const Request& request, const Analysis& analysis, bool partial);

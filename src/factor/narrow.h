@@ -56,6 +56,16 @@ private:
     /// Its values and those of its row of U, from the diagonal entry of the supernode on.
     struct Column { T *lower, *upper; };
 
+    /// Puts the pivot of a column into its place. Returns false when it is none.
+    template <class Family> INLINE bool finish_column(int s, T* place, T& pivot, const Family& family) const
+    {
+        const int j = first_[s], replaced = family.finish_pivot(pivot, row_pivot_ + j, Family::complete ? column_pivot_ + j : nullptr);
+        *place = pivot;
+        if (replaced == unfit) return false;
+        perturbed_[s] = replaced;
+        return true;
+    }
+
     /// Whether it has a pivot in L and nothing else, and takes nothing from others. Then all of U comes from the matrix.
     INLINE bool is_lone(int s) const { return lower_start_[s + 1] - lower_start_[s] == 1 && source_start_[s] == source_start_[s + 1]; }
 
@@ -67,13 +77,7 @@ private:
             T pivot(0), *const upper = upper_ + upper_start_[s] - 1;
             of_lower_.visit(j, rows, [&](int, T value) { pivot = value; });
             of_upper_.visit(j, rows, [=](int i, T value) { upper[i] = value; });
-            const int replaced = family.finish_pivot(pivot, row_pivot_ + j, Family::complete ? column_pivot_ + j : nullptr);
-            lower_[lower_start_[s]] = pivot;
-            if (replaced == unfit) {
-                fit = false;
-                break;
-            }
-            perturbed_[s] = replaced;
+            if (!(fit = finish_column(s, &lower_[lower_start_[s]], pivot, family))) break;
         }
         return s;
     }
@@ -86,17 +90,11 @@ private:
             if (is_lone(s) && ((s = compute_lone_columns(s, end, family, fit)) == end || !fit)) break;
             if (first_[s + 1] - first_[s] > 1 || row_start_[s + 1] - row_start_[s] > most_rows) break;
             const Column x[1] = {{lower_ + lower_start_[s], upper_ + upper_start_[s] - 1}};
-            const int j = first_[s], height = int(lower_start_[s + 1] - lower_start_[s]);
+            const int height = int(lower_start_[s + 1] - lower_start_[s]);
             assemble(s, height, int(upper_start_[s + 1] - upper_start_[s]), x);
             T pivot = *x->lower;                                // in memory it would have to wait for each sum
             subtract_sources(s, place, x, pivot);
-            const int replaced = family.finish_pivot(pivot, row_pivot_ + j, Family::complete ? column_pivot_ + j : nullptr);
-            *x->lower = pivot;
-            if (replaced == unfit) {
-                fit = false;
-                break;
-            }
-            perturbed_[s] = replaced;
+            if (!(fit = finish_column(s, x->lower, pivot, family))) break;
             if (height == 1) continue;
             const T inverse = T(1) / pivot;
             for (int i = 1; i < height; ++i) x->lower[i] *= inverse;
@@ -130,14 +128,7 @@ private:
                 }
                 for (; i < u->upper_count; ++i) upper[place[i]] -= r[i] * g;
             }
-            const int j = first_[s];
-            const int replaced = family.finish_pivot(pivot, row_pivot_ + j, Family::complete ? column_pivot_ + j : nullptr);
-            *lower = pivot;
-            if (replaced == unfit) {
-                fit = false;
-                break;
-            }
-            perturbed_[s] = replaced;
+            if (!(fit = finish_column(s, lower, pivot, family))) break;
             if (column->height == 1) continue;
             const T inverse = T(1) / pivot;
             for (int i = 1; i < column->height; ++i) lower[i] *= inverse;

@@ -20,18 +20,16 @@ enum Preconditioner : int { none = 0, diagonal = 1, neighbours = 2, ordered = 3,
 /// Up to which a matrix gets an exact factor in any case. Who asks for less wants levels.
 constexpr int usual_level_size = 5000;
 
-bool is_whole(const IterativeCall& call) { return call.type == 11 || call.type == 1; }
-
 Matrix matrix_of(const IterativeCall& call)
 {
-    const MatrixType type = is_whole(call) ? MatrixType::real_general : call.is_complex ? MatrixType::complex_symmetric : MatrixType::real_symmetric;
+    const MatrixType type = is_whole(call.type) ? MatrixType::real_general : call.is_complex ? MatrixType::complex_symmetric : MatrixType::real_symmetric;
     return {type, {call.n, call.ia, call.ja, 1}, call.a};
 }
 
 void check(const zema_pars& rules, const IterativeCall& call)
 {
     const bool symmetric = call.type == 2 || call.type == -2 || call.type == 6;
-    refuse_if(!symmetric && !(is_whole(call) && !call.is_complex), "The iterative solver does not know this type of matrix.");
+    refuse_if(!symmetric && !(is_whole(call.type) && !call.is_complex), "The iterative solver does not know this type of matrix.");
     refuse_if(call.n < 1 || !call.ia || !call.ja || !call.a, "The iterative solver needs a matrix.");
     try {
         check_pattern(matrix_of(call).rows, symmetric);
@@ -222,7 +220,7 @@ IterativeResult IterativeSolver::run(const zema_pars& rules, const IterativeCall
     IterativeResult result;
     if (symmetric_ && run_as_symmetric(rules, call, result)) return result;
     result = run_within_reach(rules, call);
-    if (result.status != solved && call.may_change && is_whole(call) && !optimiser()) run_as_symmetric(rules, call, result);
+    if (result.status != solved && call.may_change && is_whole(call.type) && !optimiser()) run_as_symmetric(rules, call, result);
     return result;
 }
 
@@ -321,7 +319,7 @@ void IterativeSolver::tell(const zema_pars& rules, const IterativeCall& call, It
 template <class T> void IterativeSolver::build(const zema_pars& rules, const IterativeCall& call)
 {
     Sparse<T> own;
-    const Entries<T> A = numbered(matrix_of(call), !is_whole(call), own);
+    const Entries<T> A = numbered(matrix_of(call), !is_whole(call.type), own);
     if (code_ == augmented) log_hessian<T>(A);
     set_parameters(*M_, rules, call.threads);
     try {

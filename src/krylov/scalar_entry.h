@@ -26,6 +26,9 @@ struct IterativeCall {
     bool may_change = false;            // to the rules for symmetric matrices, when others fail and it is one
 };
 
+/// Types that store both triangles.
+inline bool is_whole(int type) { return type == 11 || type == 1; }
+
 struct IterativeResult {
     bool prepared = false;              // the next five were found
     int perturbed = 0, positive = 0, negative = 0, entries = 0;
