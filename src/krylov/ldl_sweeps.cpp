@@ -1,6 +1,7 @@
 #include "krylov/ldl_sweeps.h"
 
 #include <numeric>
+#include <type_traits>
 
 #include "base/threads.h"
 #include "krylov/sparse_dot.h"
@@ -67,7 +68,7 @@ std::vector<int> share(const LdlFactor<T, V>& factor, const std::vector<int>& co
 } // namespace
 
 template <class T> template <class V>
-LdlSweeps<T>::LdlSweeps(Sparse<T> A, const LdlFactor<T, V>& factor) : single_(!std::is_same_v<T, V>)
+LdlSweeps<T>::LdlSweeps(Sparse<T> A, LdlFactor<T, V>& factor) : single_(!std::is_same_v<T, V>)
 {
     const int n = A.rows(), count = int(factor.order.size());
     auto [position, column] = pivots_of(factor, n);
@@ -82,39 +83,61 @@ LdlSweeps<T>::LdlSweeps(Sparse<T> A, const LdlFactor<T, V>& factor) : single_(!s
     for (std::size_t k = 0; k < rows_.size(); ++k) position[rows_[k]] = int(k);
     if (split_ > 0) apart_.resize(std::size_t(tasks) * (n - split_));
 
-    std::size_t places = 0;
-    for (const auto& c : factor.columns) places += c.size;
+    const auto for_each_column = [&](auto&& visit) {
+        for (const int k : sorted)
+            if (column[k] >= 0) visit(factor.columns[column[k]]);
+    };
+    std::size_t places = 0, values = 0;
     pivots_.reserve(factor.columns.size());
-    place_ = Buffer<int>(places);
-    if (single_) single_value_ = Buffer<Single<T>>(factor.counts.entries);
-    else value_ = Buffer<T>(factor.counts.entries);
-    std::size_t place = 0, value = 0;
     for (int t = 0; t <= tasks; ++t) {
         first_[t] = pivots_.size();
         for (int k = start[t]; k < start[t + 1]; ++k) {
             if (column[sorted[k]] < 0) continue;
             const auto& c = factor.columns[column[sorted[k]]];
-            pivots_.push_back(single_ ? pack(c, position, k, place, value, single_value_.data()) : pack(c, position, k, place, value, value_.data()));
-            place += c.size;
-            value += c.size * (1 + c.wide);
+            const T determinant = c.wide ? c.d * c.f - c.e * c.e : c.d;
+            pivots_.push_back({k, 0, c.size, c.wide, places, values, (c.wide ? c.f : T(1)) / determinant, -c.e / determinant, c.d / determinant});
+            places += c.size;
+            values += c.size * (1 + c.wide);
         }
     }
     first_[tasks + 1] = pivots_.size();
+
+    // One after the other, so that never all of both factors is there.
+    const auto pack_values = [&](auto& packed) {
+        packed = std::remove_reference_t<decltype(packed)>(values);
+        std::size_t at = 0;
+        for_each_column([&](const auto& c) {
+            const int width = 1 + c.wide;
+            pack(c, position, [&](int i, int to, int) {
+                for (int k = 0; k < width; ++k) packed[at + to * width + k] = c.value[k * c.size + i];
+            });
+            at += c.size * width;
+        });
+    };
+    if (single_) pack_values(single_value_);
+    else pack_values(value_);
+    factor.values = {};
+    place_ = Buffer<int>(places);
+    Pivot* pivot = pivots_.data();
+    for_each_column([&](const auto& c) {
+        pivot->inner = pack(c, position, [&](int, int to, int row) { place_[pivot->place + to] = row; });
+        ++pivot;
+    });
+    factor.rows = {};
+    factor.columns = {};
 }
 
-/// Copies the columns of the pivot at this position to the given places.
-template <class T> template <class Column, class V>
-auto LdlSweeps<T>::pack(const Column& c, const std::vector<int>& position, int at, std::size_t place, std::size_t value, V* values) -> Pivot
+/// Calls put(i, to, row) for each entry i of a column: where it comes to stand in it, and the position of its row. Returns how many are within
+/// the branch.
+template <class T> template <class Column, class Put>
+int LdlSweeps<T>::pack(const Column& c, const std::vector<int>& position, Put&& put) const
 {
-    const T determinant = c.wide ? c.d * c.f - c.e * c.e : c.d;
-    const int width = 1 + c.wide;
     int inner = 0, outer = c.size;
     for (int i = c.size; i-- > 0;) {
-        const int row = position[c.row[i]], to = row < split_ ? inner++ : --outer;
-        place_[place + to] = row;
-        for (int k = 0; k < width; ++k) values[value + to * width + k] = V(c.value[k * c.size + i]);
+        const int row = position[c.row[i]];
+        put(i, row < split_ ? inner++ : --outer, row);
     }
-    return {at, inner, c.size, c.wide, place, value, (c.wide ? c.f : T(1)) / determinant, -c.e / determinant, c.d / determinant};
+    return inner;
 }
 
 /// x[place] -= the rows from .. to-1 of a pivot's columns times its own part of the vector
@@ -202,8 +225,8 @@ template <class T> std::size_t LdlSweeps<T>::bytes() const
 
 #define VX_FOR(T)                                                                                                              \
     template class LdlSweeps<T>;                                                                                               \
-    template LdlSweeps<T>::LdlSweeps(Sparse<T>, const LdlFactor<T>&);                                                          \
-    template LdlSweeps<T>::LdlSweeps(Sparse<T>, const LdlFactor<T, Single<T>>&);
+    template LdlSweeps<T>::LdlSweeps(Sparse<T>, LdlFactor<T>&);                                                                \
+    template LdlSweeps<T>::LdlSweeps(Sparse<T>, LdlFactor<T, Single<T>>&);
 VX_FOR(double)
 VX_FOR(Complex)
 #undef VX_FOR

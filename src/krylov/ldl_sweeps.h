@@ -14,8 +14,8 @@ namespace vx {
 /// them is gathered apart and added in a fixed order: any number of threads gives the same bits.
 template <class T> class LdlSweeps {
 public:
-    /// A: the matrix that was eliminated. It is released on the way.
-    template <class V> LdlSweeps(Sparse<T> A, const LdlFactor<T, V>& factor);
+    /// A: the matrix that was eliminated. It is released on the way, and so are the entries of the factor.
+    template <class V> LdlSweeps(Sparse<T> A, LdlFactor<T, V>& factor);
 
     const std::vector<int>& rows() const { return rows_; }          // by position
     std::size_t bytes() const;
@@ -34,8 +34,7 @@ private:
         T d, e, f;                      // the inverse
     };
 
-    template <class Column, class V>
-    Pivot pack(const Column& c, const std::vector<int>& position, int at, std::size_t place, std::size_t value, V* values);
+    template <class Column, class Put> int pack(const Column& c, const std::vector<int>& position, Put&& put) const;
     template <class V> void forward(const V* values, T* x, int threads) const;
     template <class V> void backward(const V* values, T* x, int threads) const;
 
