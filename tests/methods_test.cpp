@@ -169,6 +169,19 @@ TEST(Methods, SolveWhatTheyAreMadeFor)
     solves("GMRES, complex", solve_gmres, Matrix<Complex>(900, 30, false, turned));
 }
 
+TEST(Methods, FollowASourceThatFlowsAway)
+{
+    const Matrix<double> A(60, 60, false, [](int i, int j) { return i == j ? 3.0 : j == i - 1 ? -1.0 : 0.0; });
+    smat matrix = A.record;
+    for (const Method method : {solve_bicgstab, solve_gmres}) {
+        std::vector<double> x(60), b(60);
+        b[7] = 1;
+        vec xr = record(x), br = record(b);
+        EXPECT_LE(method(&matrix, &xr, &br, nullptr, 60, nullptr, 1e-10), 60);
+        EXPECT_LT(residual(A, x, b), 1e-9);
+    }
+}
+
 TEST(Methods, EndWhereNothingChangesAnyMore)
 {
     for (const Method method : {solve_gmres, solve_gmresdr, solve_gs}) {

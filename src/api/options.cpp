@@ -32,7 +32,7 @@ constexpr IntegerRow integers[] = {
      "bound is divided by the root of m, the largest entry beside the diagonal, or multiplied by it when m is below 1"},
     {P::scaling, analysis, {0, 0, 0, 0, 0, 1, 1, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 1, 1},
      "1: rows and columns are scaled as the matching finds best"},
-    {P::transposed, every_call, 0, 0, "1: solve with the transposed matrix (types 1, 3, 11, 13)"},
+    {P::transposed, every_call, 0, 0, "1: solve with the transposed matrix (types 1, 3, 11, 13; not with iparm(32))"},
     {P::matching, analysis, {0, 0, 0, 0, 0, 0, 0, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 1, 1},
      "matching. Types 11 and 13: 1 brings large entries to the diagonal. Types -2, -4 and 6: 1 finds 2x2 pivots, 2 also "
      "gives both equations of one the same neighbours; 3 and 4 the same for saddle point matrices",

@@ -23,10 +23,15 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
     if ((progress.begin(r_norm) && !optimiser()) || r_norm == 0) return progress.end(1, solved);
     if (options.steps <= 0) return progress.end(1, no_steps_left);
 
-    const std::vector<T> shadow = r;
+    std::vector<T> shadow = r;
     std::vector<T> p(n), v(n), t(n), p_hat(n), s_hat(n);
     T rho = dot(shadow, r), rho_old = 1, alpha = 0, omega = 1;          // ρ = r̂·r
     for (int i = 1;; ++i) {
+        if (rho == T(0) && i > 1) {                                     // a shadow with few entries may lose sight of r: begin anew
+            shadow = r;
+            rho = dot(shadow, r);
+            alpha = 0;
+        }
         if (is_useless(rho)) {
             LOG_DEBUG("Rho zero.");
             return progress.end(i, broken_down_early);
