@@ -9,6 +9,7 @@
 #include <random>
 #include <set>
 
+#include "order/diagonal_blocks.h"
 #include "order/matching.h"
 #include "order/pairing.h"
 #include "order/preprocess.h"
@@ -73,7 +74,9 @@ TEST(Matching, FindsTheLargestDiagonal)
         const int type = std::array{11, 13, -2, 6}[round % 4], n = 1 + round % 7;
         SCOPED_TRACE(testing::Message() << "type " << type << " round " << round);
         const Problem p = random_matrix(type, n, 0.2 + 0.1 * (round % 9), random);
-        const Matching found = find_diagonal(log_magnitudes(view(p), n, 1));
+        const bool by_blocks = round % 4 < 2 && round % 8 >= 4;
+        const Matching found = by_blocks ? find_diagonal(log_magnitudes(view(p), n, 1), diagonal_blocks(view(p).rows, {}), 1)
+                                         : find_diagonal(log_magnitudes(view(p), n, 1));
         ASSERT_EQ(std::set<int>(found.row_of.begin(), found.row_of.end()).size(), std::size_t(n));
 
         const std::vector<double> a = moduli(p);

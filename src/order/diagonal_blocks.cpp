@@ -53,6 +53,33 @@ std::vector<int> diagonal_blocks(const Rows rows, std::span<const int> row_of)
     return block;
 }
 
+bool has_one_way_entries(const Rows& rows, std::span<const int> row_of)
+{
+    constexpr int looked_at = 50, of_each = 8, few = 50;
+    const auto has = [&](int i, int j) {
+        const int row = row_of.empty() ? i : row_of[i];
+        return std::binary_search(rows.index + rows.first(row), rows.index + rows.end(row), j + rows.base);
+    };
+    int seen = 0, one_way = 0;
+    for (int i = 0; i < rows.n; i += rows.n / looked_at + 1) {
+        if (!has(i, i)) return true;
+        const int row = row_of.empty() ? i : row_of[i], step = (rows.end(row) - rows.first(row)) / of_each + 1;
+        for (int p = rows.first(row); p < rows.end(row); p += step, ++seen) one_way += !has(rows.column(p), i);
+        if (one_way * few > looked_at * of_each) return true;               // however many are seen
+    }
+    return one_way * few > seen;
+}
+
+DiagonalBlocks separable_blocks(const Rows& rows, std::span<const int> row_of)
+{
+    constexpr int some = 4;                             // blocks but the largest have at least one equation in so many
+    if (rows.n == 0 || !has_one_way_entries(rows, row_of)) return {};
+    DiagonalBlocks blocks{diagonal_blocks(rows, row_of), std::vector<int>(rows.n)};
+    int largest = 0;
+    for (const int b : blocks.of) largest = std::max(largest, ++blocks.size[b]);
+    return (rows.n - largest) * std::int64_t(some) >= rows.n ? std::move(blocks) : DiagonalBlocks();
+}
+
 BlockParts arrange_in_parts(const Rows& rows, std::span<const int> row_of, std::vector<int>& block)
 {
     constexpr int fewest = 16;                          // equations of a large block: chains of small grids take up to 1.3 times as long with 32

@@ -11,6 +11,16 @@ namespace vx {
 /// stands above the diagonal blocks. row_of: the row that gives each column its diagonal entry; empty: every row stays.
 std::vector<int> diagonal_blocks(Rows rows, std::span<const int> row_of);
 
+/// Whether a part of the entries has no mirror image, as far as some of them tell, or a diagonal entry is missing. Where both are there nearly no
+/// blocks depend on others. row_of: as in diagonal_blocks(), which finds the same blocks for each of them that fills the diagonal.
+bool has_one_way_entries(const Rows& rows, std::span<const int> row_of);
+
+/// Diagonal blocks: by equation, and how many equations each has.
+struct DiagonalBlocks { std::vector<int> of, size; };
+
+/// Empty unless many equations are outside the largest block.
+DiagonalBlocks separable_blocks(const Rows& rows, std::span<const int> row_of);
+
 /// Diagonal blocks in parts that can be solved one after the other, the last one first.
 struct BlockParts {
     std::vector<int> start;         // the first equation of each part, and n

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "base/error.h"
+#include "order/diagonal_blocks.h"
 #include "order/matching.h"
 #include "order/pairing.h"
 
@@ -120,10 +121,34 @@ void share_evenly(Matching& matching)
     for (double& logarithm : matching.column_log) logarithm += shift;
 }
 
+/// As far as some rows tell.
+bool has_diagonal(const Rows& rows)
+{
+    constexpr int looked_at = 50;
+    int i = 0;
+    while (i < rows.n && std::binary_search(rows.index + rows.first(i), rows.index + rows.end(i), i + rows.base)) i += rows.n / looked_at + 1;
+    return i >= rows.n;
+}
+
+/// The heaviest diagonal of a matrix whose equations fall into blocks that do not all depend on each other. Where many follow each other, factors that leave
+/// no entry above 1 may go out of range, but moderate ones are as good. Empty: there are no such blocks, or no factors. Without a
+/// diagonal most blocks would hold everything.
+Matching match_by_blocks(const Matrix& matrix, int threads)
+{
+    constexpr double moderate = 1e3;
+    const std::vector<int> block = has_diagonal(matrix.rows) ? separable_blocks(matrix.rows, {}).of : std::vector<int>();
+    if (block.empty()) return {};
+    Matching matching = find_diagonal(log_magnitudes(matrix, matrix.rows.n, threads), block, 1);
+    if (overflows(matching)) matching = find_diagonal(log_magnitudes(matrix, matrix.rows.n, threads), block, moderate);
+    return overflows(matching) ? Matching() : matching;
+}
+
 /// The heaviest diagonal of the leading block. Its scaling begins with the columns, which drives both sides apart when rows differ by
 /// many orders; the one that begins with the rows may stay in range then.
 Matching match_general(const Matrix& matrix, int leading, int threads)
 {
+    if (is_general(matrix.type) && leading == matrix.rows.n)
+        if (Matching matching = match_by_blocks(matrix, threads); !matching.row_of.empty()) return matching;
     Matching matching = find_diagonal(log_magnitudes(matrix, leading, threads));
     if (!is_general(matrix.type) || !overflows(matching)) return matching;
     Matching other = find_matching(log_magnitudes(matrix, leading, threads), std::vector<double>(leading));
