@@ -366,7 +366,7 @@ Matching match_columns(const Weights& weights)
     return matching;
 }
 
-/// Most matrices need less than one look at each entry. Where rows have to search far for a column, columns often find a row nearby.
+/// Most matrices need less than one look at each entry. Where many rows have to search far for a column, columns often find a row nearby.
 /// What neither settles soon is left to an auction.
 Matching match(const Weights& weights)
 {
@@ -376,7 +376,8 @@ Matching match(const Weights& weights)
     Matching matching = without_matches(weights.rows(), weights.columns);
     Assignment assignment(weights, matching);
     if (assignment.begin((two_ways ? entries / 4 : entries) + 10000)) return matching;
-    if (two_ways) {
+    constexpr int few = 20;                             // rows in so many that are left
+    if (two_ways && std::ranges::count(matching.row_of, -1) * few > weights.rows()) {
         const Weights by_column = transposed(weights);
         Matching other = without_matches(weights.columns, weights.rows());
         if (Assignment(by_column, other).begin(8 * entries + 10000)) return transposed(other);
