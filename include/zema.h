@@ -492,7 +492,7 @@ smat *smat_copy_trans(smat *A);
 void smat_trans(smat *A);
 void sort_row_qs(smat *A, unsigned row, unsigned with_values);      /* by columns */
 void sort_row_insert(smat *A, unsigned row, unsigned with_values);
-/* Change the arrays in place, where they count from 1 or from 0; return nnz. */
+/* Change the arrays in place; those of the first one must count from 1, those of the second one from 0. Return nnz. */
 unsigned smat_to_c_indexing(smat *A);
 unsigned smat_to_fortran_indexing(smat *A);
 
@@ -1363,8 +1363,10 @@ smat *aml_build_aggregate_vmb_prolong(smat *A, smat *P_tent, double eps, double 
 
 /* ---- Multilevel method on independent sets ------------------------------------------------------------------------------- */
 
-/* Change max_levels, min_coarse and params between aml_new() and aml_setup(), which returns 0 when it fails. Solving is one cycle
- * that begins with what x holds. A must stay as it is, and the levels belong to the object. The next two methods are alike. */
+/* Change max_levels, min_coarse and params between aml_new() and aml_setup(), which returns 0 when it fails. Solving is one cycle.
+ * With params->correction_method = 0 it improves what x holds, and needs steps of smoothing, pre_smooth and pst_smooth; with 1, as at
+ * the start, it replaces x: further cycles add nothing. A must stay as it is, and the levels belong to the object. The next two
+ * methods are alike, but always improve x. */
 aml *aml_new(void);
 int aml_setup(aml *obj, smat *A);
 void aml_solve(aml *obj, vec *x, vec *b);

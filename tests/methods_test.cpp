@@ -6,6 +6,7 @@
 #include <cmath>
 #include <complex>
 #include <limits>
+#include <string>
 #include <vector>
 
 #include "zema.h"
@@ -249,6 +250,24 @@ TEST(Methods, NeedAStepForEachEigenvalueAndNoneForASolution)
             precon_free(M, 0);
             solver_free(s);
         }
+}
+
+TEST(Methods, LeaveAGoodSolutionAloneWhenMoreIsWantedThanThereIs)
+{
+    for (const Method method : {solve_sqmr, solve_gmres, solve_gmresdr})
+        for (const char* class_name : {"", "DIAG"})
+            for (int k = 1; k < 100; ++k) {
+                SCOPED_TRACE(class_name + std::string(" ") + std::to_string(k));
+                const Matrix<double> A(2, 2, true, [k](int i, int j) { return i == j ? 3.0 + i * k % 3 : std::sin(k); });
+                smat matrix = A.record;
+                std::vector<double> x(2), b = waves<double>(2);
+                vec xr = record(x), br = record(b);
+                precon* const M = precon_new_by_name(class_name);
+                if (M) precon_setup(M, &matrix);
+                method(&matrix, &xr, &br, M, 100, nullptr, 0);
+                EXPECT_LT(residual(A, x, b), 1e-9);
+                precon_free(M, -1);
+            }
 }
 
 TEST(Methods, SayWhatTheResidualReallyIs)

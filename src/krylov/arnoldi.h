@@ -20,6 +20,13 @@ template <class T> void orthogonalize(const std::vector<std::vector<T>>& V, int 
     for_each_index(n, [&, h, v = V[count - 1].data()](std::int64_t k) { w[k] -= h * v[k]; });
 }
 
+/// The norm of w after that, which completes its column. Rounding errors count as 0: as a direction they would lead anywhere.
+template <class T> double remainder(const std::vector<T>& w, const std::vector<T>& column)
+{
+    const double length = norm(w);
+    return length < 1e-14 * norm(column) ? 0 : length;
+}
+
 /// to := v / norm
 template <class T> void normalize(const std::vector<T>& v, double norm, std::vector<T>& to)
 {

@@ -123,7 +123,7 @@ Outcome solve_gmresdr(const Operator<double>& A, std::span<double> x, std::span<
         std::vector<double> h(j + 2);
         orthogonalize(V, j + 1, V[j + 1], h);
         orthogonalize(V, j + 1, V[j + 1], h);
-        const double length = h[j + 1] = norm(V[j + 1]);
+        const double length = h[j + 1] = remainder(V[j + 1], h);
         const bool is_new = problem.add(h), small = is_new && progress.step(problem.residual());
         if (!is_new || small || step >= options.steps) {
             correct();

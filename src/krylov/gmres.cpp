@@ -53,7 +53,7 @@ Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, 
             precondition<T>(M, r, w);                                   // w = M⁻¹ A v
             std::vector<T> h(j + 2);
             orthogonalize(V, j + 1, w, h);
-            const double length = norm(w);
+            const double length = remainder(w, h);
             h[j + 1] = length;
             if (!problem.add(std::move(h))) return leave(broken_down);
             if ((done = progress.step(problem.residual()))) break;

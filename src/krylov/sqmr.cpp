@@ -29,6 +29,7 @@ public:
         const double length = left_ ? std::sqrt(std::real(sums[1])) : lanczos_norm;
 
         const double theta = length / tau_;                             // θ = ‖t‖ / τ or ‖r‖ / τ
+        if (!std::isfinite(theta * theta)) return broken_down;          // nothing but rounding errors is left
         const double c2 = 1 / (1 + theta * theta);
         tau_ = length * std::sqrt(c2);
         const T now = c2 * alpha, beta = sums[2] / rho_;
