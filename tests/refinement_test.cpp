@@ -102,6 +102,15 @@ TEST(Refinement, TellsWhenThereIsNoSolution)
     Vector ones(2000, 1);
     EXPECT_EQ(Solver(11).call(13, chain, ones, x), -4);
 
+    // The last equation is empty. Pivots that are replaced in single precision leave infinite numbers, and x none at all.
+    Problem empty = dense(11, 5, {0, 0, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0});
+    Vector five(5, 1);
+    Solver single(11);
+    single.iparm(5) = single.iparm(29) = single.iparm(30) = 1;
+    single.iparm(11) = single.iparm(13) = 0;
+    single.perm = {1, 2, 3, 4, 5};
+    EXPECT_EQ(single.call(13, empty, five, x), -4);
+
     Problem positive = from_entries(2, 3, {{0, 0, 4}, {0, 1, 1}, {1, 1, 4}, {2, 2, 4}});
     Vector no_number{NAN, 1, 1};                            // the last equation has nothing to do with it
     EXPECT_EQ(Solver(2).call(13, positive, no_number, x), -4);

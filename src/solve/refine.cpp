@@ -348,7 +348,8 @@ std::vector<Fit> compare_carefully(const Matrix& matrix, Product& product, const
     std::vector<Fit> fits(columns);
     for (Fit& fit : fits) {
         product.residual(1, x, b, rest.data(), &fit, sizes.data());
-        fit.residual = fit.right_side = 0;
+        fit.residual = std::isfinite(fit.backward) ? 0 : std::numeric_limits<double>::infinity();      // NaN is larger than no other number
+        fit.right_side = 0;
         for (std::int64_t i = 0; i < length; ++i) {
             const double unit = units[i / parts];
             fit.residual = std::max(fit.residual, (std::abs(rest[i]) + 0x1p-53 * sizes[i / parts]) / unit);
