@@ -219,6 +219,19 @@ TEST(IterativeMode, HandlesKeepWhatIsTheirs)
     EXPECT_LT(residual(large, y, c), 1e-6);
 }
 
+TEST(IterativeMode, TakesOverFromTheDirectSolver)
+{
+    Solver s(11, 1, true);
+    for (Problem p : {from_entries(11, 2, {{0, 0, 2}, {1, 1, 4}}), grid(11, 10, 10, 1, 5)}) {
+        for (const int mode : {0, 1}) {
+            std::vector<double> b(p.n, 1), x;
+            s.iparm(32) = mode;
+            EXPECT_EQ(s.call(13, p, b, x), 0) << p.n << " equations";
+            EXPECT_LT(residual(p, x, b), 1e-6);
+        }
+    }
+}
+
 TEST(IterativeMode, RefusesWhatItCannotSolve)
 {
     for (const int messages : {0, 1}) {

@@ -58,7 +58,7 @@ int iterate(const Request& r)
 {
     if (r.phase == -1 || r.analyses()) release(r.pt);
     if (!r.takes_steps()) return 0;
-    if (is_whole(r.type) && r.iparm(Parameter::transposed) != 0 && r.solves())
+    if (is_whole(r.type) && r.iparm(Parameter::transposed) > 0 && r.solves())
         throw Failure(ErrorClass::input, 0, "there is no transposed iterative solver");
     const log::Level level(r.messages > 0 ? 2 : 0);
 
