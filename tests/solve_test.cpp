@@ -264,5 +264,26 @@ TEST(Solve, PartialSolvesAreAsGoodAsWholeOnes)
         }
 }
 
+/// A pivot is replaced that nothing else depends on.
+TEST(Solve, BesideSchurComplementIsAsGoodAsWhole)
+{
+    for (const int type : {-2, -4, 6, 11, 13})
+        for (const int place : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", iparm(6) " << place);
+            Problem p = dense(type, 3, {1e-9, 0, 0, 0, 1, 1, 0, 1, 4});
+            Solver solver(type);
+            solver.iparm(6) = place;
+            solver.iparm(10) = 8;
+            solver.iparm(11) = solver.iparm(13) = 0;
+            solver.iparm(38) = 1;
+            ASSERT_EQ(solver.call(12, p), 0);
+            Vector b(3 * p.parts()), x;
+            const double right_side[] = {2e-9, 3, 5}, solution[] = {2, 3, 5};
+            for (int i = 0; i < 3; ++i) b[i * p.parts()] = right_side[i];
+            ASSERT_EQ(solver.call(33, p, b, x), 0);
+            for (int i = 0; i < 3; ++i) EXPECT_NEAR((place ? b : x)[i * p.parts()], solution[i], 1e-9) << i;
+        }
+}
+
 } // namespace
 } // namespace vx::test

@@ -193,9 +193,9 @@ void Call::factorize()
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot,
                       "the matrix is singular: rounding errors are all that is left of a pivot");
     }
-    slot.factor->rough = analysis.plan.partial_solve > 0 && !solves_unaided(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
     if (r_.iparm(Parameter::determinant) == 1) slot.determinant = determinant(analysis, *slot.factor);
     slot.factor->summary.doubtful = !mend_results(r_.matrix(), analysis, *slot.factor, slot.determinant, r_.iparm(Parameter::threads));
+    if (analysis.plan.partial_solve > 0) slot.factor->rough = !solves_unaided(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
     if (int& replaced = slot.factor->summary.perturbed; r_.type == -2 && replaced == 0)
         replaced = mend_inertia(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
     slot.seconds = times_.factorization = wall_seconds() - prepared;

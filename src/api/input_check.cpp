@@ -122,13 +122,12 @@ void check_input(const Request& r, const Handle* handle)
 
 bool may_look_at_matrix(const Request& r) { return r.a && r.ia && r.ja && r.iparm(Parameter::refinement) != -99; }
 
-bool has_matrix_for_solve(const Request& r, const Analysis& analysis, bool partial)
+bool has_matrix_for_solve(const Request& r, const Analysis& analysis, bool rough)
 {
-    SolveOptions options = solve_options(r, analysis.plan);
-    if (partial) options.partial = 0;
-    if (!may_look_at_matrix(r) || !gives_solutions(analysis, options)) return false;
+    const SolveOptions options = solve_options(r, analysis.plan);
+    if (!may_look_at_matrix(r) || !(rough ? may_be_refined(analysis, options) : gives_solutions(analysis, options))) return false;
     const bool same = analysis.pattern.matches(r.matrix().rows);
-    refuse_if(!same && r.iparm(Parameter::refinement) != 0, 17, changed_pattern, 0);
+    refuse_if(!same && !rough && r.iparm(Parameter::refinement) != 0, 17, changed_pattern, 0);
     return same;
 }
 

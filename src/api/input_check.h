@@ -25,9 +25,9 @@ void check_input(const Request& request, const Handle* handle);
 /// Whether a call with an earlier factor passes arrays of a matrix and doesn't forbid to look at them.
 bool may_look_at_matrix(const Request& request);
 
-/// Whether a solve can look at the residual: callers may leave out the matrix then, or pass anything. Throws when they want refinement
-/// with another pattern. partial: whether partial solves look, too.
-bool has_matrix_for_solve(const Request& request, const Analysis& analysis, bool partial);
+/// Whether a solve can look at the residual: callers may leave out the matrix then, or pass anything. Throws when they want whole
+/// solutions refined with another pattern. rough: that of the factor.
+bool has_matrix_for_solve(const Request& request, const Analysis& analysis, bool rough);
 
 /// The part of it that every solve needs: how many right-hand sides there are.
 void check_columns(const Request& request);

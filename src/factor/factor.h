@@ -66,9 +66,10 @@ struct Factor {
     std::shared_ptr<const Scaling> scaling; // the one that was applied; null: none
     std::uint64_t matrix = 0;               // the fingerprint of its values
     double largest = 0;                     // modulus among them, for types without matching
-    std::shared_ptr<Reserve> reserve;       // only where pivots were replaced, or another factor had a better Schur complement
+    std::shared_ptr<Reserve> reserve;       // only where pivots were replaced
+    std::shared_ptr<const SecondFactor> beside_schur;   // that a better Schur complement came from: solves beside it use that one
     std::shared_ptr<const Analysis> better;  // of the second factor that an earlier one's determinant or Schur complement came from
-    bool rough = false;                     // partial solves must find whole solutions to be right; never set where nobody asks for partial ones
+    bool rough = false;                     // solves for some equations have to look whether they are right; never set where all are whole
     int unmended = 0;                       // pivots that were replaced in an earlier one that no second factor could mend
     std::shared_ptr<const EntryTargets> targets;        // null: this is no small factor that was computed again
 

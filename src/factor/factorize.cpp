@@ -156,6 +156,7 @@ void factorize(const Job& job, Factor& factor)
     const bool again = factor.holds == Factor::Holds::factor && factor.scaling == scaling && active.empty();
     factor.holds = Factor::Holds::nothing;
     factor.reserve.reset();
+    factor.beside_schur.reset();
     factor.type = type;
     factor.options = job.options;
     factor.scaling = scaling;

@@ -158,13 +158,14 @@ bool has_sound_pivots(const Analysis& a, const Factor& factor, const std::option
     return even && (!wanted.schur || factor.files || has_schur_digits(a, factor));
 }
 
-/// Of what is wanted. Rounding errors may spoil results of nearly singular matrices whatever the factor is.
-enum class Quality { wrong, as_good_as_any, right };
+/// Of what is wanted. Rounding errors may spoil results of nearly singular matrices whatever the factor is. Those of sound pivots are right
+/// without a trial.
+enum class Quality { wrong, as_good_as_any, right, sound };
 
 /// known: the determinant, if it is.
 Quality quality(const Matrix& matrix, const Analysis& a, const Factor& factor, const std::optional<Determinant>& known, Wanted wanted, int threads)
 {
-    if (has_sound_pivots(a, factor, known, wanted)) return Quality::right;
+    if (has_sound_pivots(a, factor, known, wanted)) return Quality::sound;
     Trial trial(matrix, a, factor, threads);
     Quality result = Quality::right;
     if (wanted.determinant && !trial.has_determinant()) result = trial.has_solution() ? Quality::as_good_as_any : Quality::wrong;
@@ -188,13 +189,13 @@ Results find_results(const Matrix& matrix, const Analysis& analysis, const Facto
         const Quality found = quality(matrix, *other->analysis, other->factor, its, wanted, threads);
         if (found >= best.quality) best = {found, other, its};
     };
-    if (best.quality != Quality::right && factor.better)
+    if (best.quality < Quality::right && factor.better)
         if (const std::shared_ptr<SecondFactor> other = factorize_like(factor.better, matrix, factor, threads)) {
             look_at(other);
             if (best.from && best.quality != Quality::wrong) return best;
         }
     constexpr int perturbation = 13;                // larger pivots would spoil results
-    for (std::shared_ptr<SecondFactor> other; best.quality != Quality::right;) {
+    for (std::shared_ptr<SecondFactor> other; best.quality < Quality::right;) {
         other = other ? factorize_better(matrix, *other->analysis, other->factor, threads, perturbation)
                       : factorize_better(matrix, analysis, factor, threads, perturbation);
         if (!other) break;
@@ -220,16 +221,20 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
     const Wanted wanted{determinant.has_value(), analysis.plan.schur > 0};
     if ((!wanted.determinant && !wanted.schur) || is_positive(factor.type)) return true;
     const int replaced = factor.summary.perturbed;
+    factor.rough = wanted.schur;
     if (replaced > factor.unmended / 2 && replaced / 2 < factor.unmended) return false;         // callers hear of these pivots anyway
     const Results found = find_results(matrix, analysis, factor, determinant, wanted, threads);
     if (found.from) {
         if (wanted.determinant) determinant = found.determinant;
         if (wanted.schur) {
             replace_schur(analysis, factor, *found.from->analysis, found.from->factor);
-            factor.reserve = std::make_shared<Reserve>();
-            factor.reserve->factor = found.from;
+            factor.beside_schur = found.from;
         }
         factor.better = found.from->analysis;
+    }
+    if (wanted.schur) {                             // solves beside it need less than it does itself
+        const Analysis& a = found.from ? *found.from->analysis : analysis;
+        factor.rough = found.quality != Quality::sound && !has_sound_pivots(a, found.from ? found.from->factor : factor, found.determinant, {});
     }
     factor.unmended = found.quality == Quality::wrong && !found.from ? replaced : 0;
     return found.quality != Quality::wrong;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <limits>
+#include <numeric>
 #include <optional>
 #include <utility>
 
@@ -377,6 +378,9 @@ bool are_solutions(const Matrix& matrix, Product& product, const Standard& stand
     return are_useful(fit_in(transposed ? sizes.column : sizes.row));
 }
 
+RefineResult solve_whole(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
+                         const RefineOptions& refine, std::optional<bool> is_own, int columns, const double* right_sides, double* x);
+
 /// Where columns have no solution, or replaced pivots left one that is not right, another factor finds a new one. Returns whether each column
 /// has a solution then.
 bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options, const Standard& standard,
@@ -396,7 +400,7 @@ bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& f
     bool all = true;
     for (std::size_t k = 0; k < fits.size(); ++k, b += length, x += length) {
         if (standard.holds(fits[k])) continue;
-        const RefineResult found = solve_refined(matrix, *other->analysis, other->factor, options, {}, 1, b, better.data());
+        const RefineResult found = solve_whole(matrix, *other->analysis, other->factor, options, {}, true, 1, b, better.data());
         result.steps += found.steps;
         std::vector<Fit> fit(1);
         const bool fits_too = !found.diverged && (other->even || are_solutions(matrix, product, standard, options.transposed, b, better.data(), fit));
@@ -426,58 +430,76 @@ bool has_drowned(const Matrix& matrix, Product& product, std::vector<Fit> fits, 
     return false;
 }
 
-/// The marked equations of a partial solve as parts of whole solutions, where all other right-hand sides are 0.
-RefineResult solve_marked(const Matrix& matrix, const Analysis& a, const Factor& factor, SolveOptions options, const RefineOptions& refine,
-                          int columns, const double* b, double* x)
+/// The equations before the last `count`, whose own become x(i) = b(i).
+class Leading {
+public:
+    Leading(const Matrix& matrix, int count) : matrix_(matrix)
+    {
+        const Rows& rows = matrix.rows;
+        const int parts = vx::parts(matrix.type), end = rows.n - count;
+        pattern_.n = rows.n;
+        pattern_.index.reserve(rows.entries() + std::size_t(count));
+        values_.reserve(pattern_.index.capacity() * parts);
+        for (int i = 0; i < rows.n; ++i) {
+            for (int k = rows.first(i); i < end && k < rows.end(i) && rows.column(k) < end; ++k) {
+                pattern_.index.push_back(rows.column(k));
+                values_.insert(values_.end(), matrix.values + std::int64_t(k) * parts, matrix.values + (k + std::int64_t(1)) * parts);
+            }
+            if (i >= end) {
+                pattern_.index.push_back(i);
+                values_.push_back(1);
+                if (parts == 2) values_.push_back(0);
+            }
+            pattern_.start.push_back(int(pattern_.index.size()));
+        }
+        matrix_.rows = pattern_;
+        matrix_.values = values_.data();
+    }
+    operator const Matrix&() const { return matrix_; }
+
+private:
+    Matrix matrix_;
+    Pattern pattern_;
+    std::vector<double> values_;
+};
+
+/// Some equations of a solve, in the order in which callers pass them.
+struct Chosen {
+    std::vector<int> equations;
+    std::int64_t length;            // of a caller's column, in numbers
+    bool compressed;                // which holds nothing but these
+};
+
+/// They as parts of whole solutions, where all other right-hand sides are 0.
+RefineResult solve_chosen(const Chosen& chosen, int n, int parts, int columns, const double* b, double* x, const auto& solve_whole)
 {
     constexpr int most = 8;                 // columns at a time, which share passes over the factor; callers may have no memory for more
-    const int parts = vx::parts(matrix.type);
-    std::vector<int> marked(a.perm.end() - a.marked, a.perm.end());
-    std::ranges::sort(marked);
-    const bool compressed = std::exchange(options.partial, 0) > 1;
-    const std::int64_t length = std::int64_t(compressed ? a.marked : a.n) * parts, whole = std::int64_t(a.n) * parts;
+    const std::int64_t length = chosen.length * parts, whole = std::int64_t(n) * parts;
     std::vector<double> right_sides(whole * std::min(columns, most)), solutions(right_sides.size());
     RefineResult result;
     for (int count; columns > 0; columns -= count, b += length * count, x += length * count) {
         count = std::min(columns, most);
         const auto for_each_value = [&](auto&& visit) {         // with its places in whole columns and in those of the caller
             for (int c = 0; c < count; ++c)
-                for (std::int64_t k = 0; k < std::int64_t(a.marked) * parts; ++k) {
-                    const std::int64_t place = std::int64_t(marked[k / parts]) * parts + k % parts;
-                    visit(c * whole + place, c * length + (compressed ? k : place));
+                for (std::int64_t k = 0; k < std::ssize(chosen.equations) * parts; ++k) {
+                    const std::int64_t place = std::int64_t(chosen.equations[k / parts]) * parts + k % parts;
+                    visit(c * whole + place, c * length + (chosen.compressed ? k : place));
                 }
         };
         for_each_value([&](std::int64_t inside, std::int64_t outside) { right_sides[inside] = b[outside]; });
-        const RefineResult found = solve_refined(matrix, a, factor, options, refine, count, right_sides.data(), solutions.data());
+        const RefineResult found = solve_whole(count, right_sides.data(), solutions.data());
         for_each_value([&](std::int64_t inside, std::int64_t outside) { x[outside] = solutions[inside]; });
         result = {std::max(result.steps, found.steps), found.status, std::max(result.residual, found.residual), result.diverged || found.diverged};
     }
     return result;
 }
 
-} // namespace
-
-bool gives_solutions(const Analysis& analysis, const SolveOptions& solve)
+/// Whole solutions. is_own: whether the matrix is that of the factor, if it is known.
+RefineResult solve_whole(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
+                         const RefineOptions& refine, std::optional<bool> is_own, int columns, const double* right_sides, double* x)
 {
-    return solve.step == 0 && solve.partial == 0 && analysis.plan.schur == 0 && !analysis.plan.exact;
-}
-
-RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
-                           const RefineOptions& refine, int columns, const double* right_sides, double* x)
-{
-    if (factor.rough && options.partial > 0 && options.step == 0 && is_there(matrix) && refine.steps != -99)
-        return solve_marked(matrix, analysis, factor, options, refine, columns, right_sides, x);
     RefineResult result;
     const std::int64_t length = std::int64_t(analysis.n) * parts(matrix.type), size = length * columns;
-    const bool whole = gives_solutions(analysis, options);
-    if (!whole || !is_there(matrix) || refine.steps == -99) {
-        // What spoiled a Schur complement spoils solutions beside it, too, and those can't be refined.
-        const SecondFactor* const other = analysis.plan.schur > 0 && options.step == 0 && factor.reserve ? factor.reserve->factor.get() : nullptr;
-        if (other) solve(*other->analysis, other->factor, options, columns, right_sides, x);
-        else solve(analysis, factor, options, columns, right_sides, x);
-        result.diverged = whole && !is_finite(size, x);
-        return result;
-    }
     const RightSides b(size, right_sides, x);
     solve(analysis, factor, options, columns, b, x);
 
@@ -493,10 +515,9 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
         result.diverged = has_drowned(matrix, product, fits, b, x);
         return result;
     }
-    std::optional<bool> known;
     const auto own = [&] {                                      // callers may solve with the factor of an older matrix
-        if (!known) known = fingerprint(matrix) == factor.matrix;
-        return *known;
+        if (!is_own) is_own = fingerprint(matrix) == factor.matrix;
+        return *is_own;
     };
     if (!asked && !own()) {
         result.diverged = !is_finite(size, x);
@@ -536,6 +557,62 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
         result.diverged = !solve_again(matrix, analysis, factor, options, standard, product, b, x, fits, result);
     }
     if (!result.diverged) result.diverged = has_drowned(matrix, product, fits, b, x) && own();
+    return result;
+}
+
+/// The marked equations of a partial solve.
+RefineResult solve_marked(const Matrix& matrix, const Analysis& a, const Factor& factor, SolveOptions options, const RefineOptions& refine,
+                          int columns, const double* b, double* x)
+{
+    const bool compressed = std::exchange(options.partial, 0) > 1;
+    Chosen marked{{a.perm.end() - a.marked, a.perm.end()}, compressed ? a.marked : a.n, compressed};
+    std::ranges::sort(marked.equations);
+    return solve_chosen(marked, a.n, parts(matrix.type), columns, b, x, [&](int count, const double* right_sides, double* solutions) {
+        return solve_whole(matrix, a, factor, options, refine, {}, count, right_sides, solutions);
+    });
+}
+
+/// The equations before a Schur complement; its own keep their right-hand sides.
+RefineResult solve_leading(const Matrix& matrix, const Analysis& a, const Factor& factor, SolveOptions options, const RefineOptions& refine,
+                           int columns, const double* b, double* x)
+{
+    if (fingerprint(matrix) != factor.matrix) {
+        solve(a, factor, options, columns, b, x);
+        return {};
+    }
+    const Leading leading(matrix, a.plan.schur);
+    Chosen before{std::vector<int>(a.n - a.plan.schur), a.n, false};
+    std::iota(before.equations.begin(), before.equations.end(), 0);
+    if (x != b) copy(std::int64_t(a.n) * parts(matrix.type) * columns, b, x);
+    return solve_chosen(before, a.n, parts(matrix.type), columns, b, x, [&](int count, const double* right_sides, double* solutions) {
+        return solve_whole(leading, a, factor, options, refine, true, count, right_sides, solutions);
+    });
+}
+
+} // namespace
+
+bool may_be_refined(const Analysis& analysis, const SolveOptions& solve) { return solve.step == 0 && !analysis.plan.exact; }
+
+bool gives_solutions(const Analysis& analysis, const SolveOptions& solve)
+{
+    return solve.partial == 0 && analysis.plan.schur == 0 && may_be_refined(analysis, solve);
+}
+
+RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
+                           const RefineOptions& refine, int columns, const double* b, double* x)
+{
+    const bool looks = is_there(matrix) && refine.steps != -99, whole = gives_solutions(analysis, options);
+    if (looks && whole) return solve_whole(matrix, analysis, factor, options, refine, {}, columns, b, x);
+    const SecondFactor* const other = options.step == 0 ? factor.beside_schur.get() : nullptr;
+    const Analysis& a = other ? *other->analysis : analysis;
+    const Factor& f = other ? other->factor : factor;
+    if (looks && factor.rough && may_be_refined(analysis, options)) {
+        const auto solve_part = analysis.plan.schur > 0 ? solve_leading : solve_marked;
+        return solve_part(matrix, a, f, options, refine, columns, b, x);
+    }
+    solve(a, f, options, columns, b, x);
+    RefineResult result;
+    result.diverged = whole && !is_finite(std::int64_t(analysis.n) * parts(matrix.type) * columns, x);
     return result;
 }
 
