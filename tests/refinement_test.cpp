@@ -433,6 +433,20 @@ TEST(Refinement, KeepsSmallEquationsOfGradedSystems)
     }
 }
 
+/// Equations of very different sizes, of which large ones alone decide about the residual as a whole: replaced pivots leave small ones quite wrong.
+TEST(Refinement, SolvesSmallEquationsAfterMatchedPivotsWereReplaced)
+{
+    Problem p = from_entries(-2, 6, {{0, 0, 1.7144118145915686e-35}, {1, 1, -658148401114853.62}, {2, 2, 1.4260281786615653e-37}, {2, 5, -0.0051799227350850571},
+                                        {3, 3, 258228548939944.25}, {4, 4, 2.3215461720231756e-36}, {5, 5, -1.6418904111257018e+32}});
+    const Vector expected{-5.7132136084115744e+34, 1.8558565798531393e-15, 377.92683985772885, 2.2331140661421382e-15, -2.6233972489641722e+35, 4.9531122392485632e-33}, b = p.times(expected);
+    Vector right = b, x;
+    Solver s(-2);
+    s.iparm(11) = s.iparm(21) = 1;
+    s.iparm(13) = 4;
+    ASSERT_EQ(s.call(13, p, right, x), 0);
+    for (int i = 0; i < p.n; ++i) EXPECT_NEAR(x[i] / expected[i], 1, 1e-12) << i;
+}
+
 TEST(Refinement, KeepsTinyRightHandSidesInSinglePrecision)
 {
     Solver s(-2);

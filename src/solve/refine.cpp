@@ -387,14 +387,16 @@ bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& f
                  Product& product, const double* b, double* x, std::vector<Fit> fits, RefineResult& result)
 {
     const bool replaced = factor.summary.perturbed > 0;
+    constexpr double off = 1e-3;                // where no equation is, the matrix is nearly singular, and another factor knows no better
+    const bool some_off = std::ranges::any_of(fits, [](const Fit& fit) { return fit.backward > off; });
     bool solved = std::ranges::none_of(fits, [&](const Fit& fit) { return standard.is_useless(fit); });
     if (replaced || !solved) solved = are_solutions(matrix, product, standard, options.transposed, b, x, fits);
-    if (solved && is_well_matched(analysis, factor)) return true;               // nearly singular: another factor knows no better
+    if (solved && !some_off && is_well_matched(analysis, factor)) return true;
     if (replaced ? standard.holds(fits) : solved) return true;
     const std::shared_ptr<const SecondFactor> other = second_factor(matrix, analysis, factor, options.threads);
     // Rounding errors leave a tiny pivot where a singular matrix has none, and solutions grow until they explain the right-hand side. They
     // are no better then than those of the first factor.
-    if (!other || (solved && !other->even)) return solved;
+    if (!other || (solved && !some_off && !other->even)) return solved;
     const std::int64_t length = std::int64_t(analysis.n) * parts(matrix.type);
     Buffer<double> better(length);
     bool all = true;
@@ -403,7 +405,8 @@ bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& f
         const RefineResult found = solve_whole(matrix, *other->analysis, other->factor, options, {}, true, 1, b, better.data());
         result.steps += found.steps;
         std::vector<Fit> fit(1);
-        const bool fits_too = !found.diverged && (other->even || are_solutions(matrix, product, standard, options.transposed, b, better.data(), fit));
+        const bool fits_too = !found.diverged && (other->even || (are_solutions(matrix, product, standard, options.transposed, b, better.data(), fit) &&
+                                                                  (!solved || fit[0].backward < fits[k].backward)));
         if (fits_too) copy(length, better.data(), x);
         else all = all && solved;
     }
