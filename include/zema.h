@@ -1611,8 +1611,8 @@ extern const char *const zema_condest_strat_names[6];
 /* ---- Incomplete LDL along a dissection ----------------------------------------------------------------------------------- */
 
 /* PARILDLT eliminates in the order p of a dissection whose parts ddist lists, with four numbers each. p3, p5, condest and r3
- * have no effect. The subtree lists hold the nodes below k of a binary tree with `count` nodes where 2 k + 1 and 2 k + 2
- * follow k: first k itself, or last. */
+ * have no effect. Without p and ddist, as when created by name, it can't be set up. The subtree lists hold the nodes below k of a
+ * binary tree with `count` nodes where 2 k + 1 and 2 k + 2 follow k: first k itself, or last. */
 precon *precon_parildlt_create(void);
 precon *precon_parildlt_create_param(perm *ddist, int p5, int drop_style, int small_pivot, int p3, int condest, int fill_strategy,
                                      perm *p, double droptol, double pivot_tol, double r3, double fill);
