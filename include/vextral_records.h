@@ -161,7 +161,8 @@ ZEMAVXTR_smat *ZEMAVXTR_smat_copy_trans(const ZEMAVXTR_smat *A);
 void ZEMAVXTR_smat_trans(ZEMAVXTR_smat *A);
 /* The structure below the diagonal of a triangle; map, when given, tells for each entry where it is in A. A != NULL, A->sym */
 ZEMAVXTR_smat *ZEMAVXTR_smat_sym_trans_pta(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *map);
-/* The blocks before and from row and column k on, as whole matrices; the lower two only when there is a place for both. */
+/* The blocks before and from row and column k on, with the entries that A stores and sym = 0; the lower two only when there is a
+ * place for both. */
 void ZEMAVXTR_smat_fc_split(const ZEMAVXTR_smat *A, unsigned k, ZEMAVXTR_smat **A11, ZEMAVXTR_smat **A12, ZEMAVXTR_smat **A21,
                             ZEMAVXTR_smat **A22);
 void ZEMAVXTR_smat_get_diag(const ZEMAVXTR_smat *A, double *d);     /* rows without a diagonal entry leave d as it is */

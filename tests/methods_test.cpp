@@ -174,7 +174,7 @@ TEST(Methods, FollowASourceThatFlowsAway)
 {
     const Matrix<double> A(60, 60, false, [](int i, int j) { return i == j ? 3.0 : j == i - 1 ? -1.0 : 0.0; });
     smat matrix = A.record;
-    for (const Method method : {solve_bicgstab, solve_gmres}) {
+    for (const Method method : {solve_bicgstab, solve_qmr, solve_gmres}) {
         std::vector<double> x(60), b(60);
         b[7] = 1;
         vec xr = record(x), br = record(b);

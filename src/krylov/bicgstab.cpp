@@ -23,15 +23,10 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
     if ((progress.begin(r_norm) && !optimiser()) || r_norm == 0) return progress.end(1, solved);
     if (options.steps <= 0) return progress.end(1, no_steps_left);
 
-    std::vector<T> shadow = r;
+    const std::vector<T> r0 = shadow(r);
     std::vector<T> p(n), v(n), t(n), p_hat(n), s_hat(n);
-    T rho = dot(shadow, r), rho_old = 1, alpha = 0, omega = 1;          // ρ = r̂·r
+    T rho = dot(r0, r), rho_old = 1, alpha = 0, omega = 1;          // ρ = r̂·r
     for (int i = 1;; ++i) {
-        if (rho == T(0) && i > 1) {                                     // a shadow with few entries may lose sight of r: begin anew
-            shadow = r;
-            rho = dot(shadow, r);
-            alpha = 0;
-        }
         if (is_useless(rho)) {
             LOG_DEBUG("Rho zero.");
             return progress.end(i, broken_down_early);
@@ -40,7 +35,7 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
         for_each_index(n, [&, beta, omega](std::int64_t k) { p[k] = r[k] + beta * (p[k] - omega * v[k]); });     // p = r + β (p - ω v)
         precondition<T>(M, p, p_hat);                                   // p̂ = M⁻¹ p
         A.multiply(p_hat, v);                                           // v = A p̂
-        alpha = rho / dot(shadow, v);                                   // α = ρ / r̂·v
+        alpha = rho / dot(r0, v);                                   // α = ρ / r̂·v
         if (is_useless(alpha)) {
             LOG_DEBUG("Rho zero.");
             return progress.end(i, broken_down);
@@ -72,7 +67,7 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
         rho = sum(n, [&, alpha, omega](std::int64_t k) {
             x[k] += alpha * p_hat[k] + omega * s_hat[k];                // x = x + α p̂ + ω ŝ
             r[k] -= omega * t[k];                                       // r = r - ω t
-            return shadow[k] * r[k];
+            return r0[k] * r[k];
         });
         if (!optimiser() && progress.gives_up(progress.last())) return progress.end(i, stagnated);
         log::status("[BICGSTAB step %3d,  rel.res.: %.3e,  rate: %2.3f]", i, progress.last(), progress.last() / progress.best());

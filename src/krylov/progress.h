@@ -23,6 +23,17 @@ template <class T> void find_residual(const Operator<T>& A, std::span<const T> x
     for_each_index(std::int64_t(b.size()), [&r, b](std::int64_t i) { r[i] = b[i] - r[i]; });
 }
 
+/// What the methods with two sequences of vectors test residuals against: r, with entries everywhere. The few of a single source would
+/// soon see nothing of what flows away from it, and equal ones nothing of what cancels.
+template <class T> std::vector<T> shadow(const std::vector<T>& r)
+{
+    std::vector<T> result = r;
+    const double typical = norm(r) / std::sqrt(double(r.size()));
+    for (std::size_t i = 0; i < r.size(); ++i)
+        if (r[i] == T(0)) result[i] = typical * (0.5 + std::fmod(0.618034 * double(i), 1));
+    return result;
+}
+
 /// Nothing can be divided by such a number.
 template <class T> bool is_useless(T x) { return x == T(0) || !std::isfinite(std::abs(x)); }
 

@@ -31,7 +31,7 @@ template <class T> Outcome solve_qmr(const Operator<T>& A, std::span<T> x, std::
     };
     if (progress.begin(r_norm)) return leave(1, done, solved);
 
-    std::vector<T> v = r, w = r, y(n), z(n), p(n), q(n), Ap(n), d(n), s(n);
+    std::vector<T> v = r, w = shadow(r), y(n), z(n), p(n), q(n), Ap(n), d(n), s(n);
     precondition<T>(M, v, y);                                           // y = M⁻¹ v
     double rho = norm(y), xi = norm(w), theta = 0, gamma = 1;
     T epsilon = 1, eta = -1;
