@@ -36,13 +36,16 @@ template <class Mixed> std::uint64_t key_of_neighbours(const Pattern& graph, int
 bool has_many_equal_vertices(const Pattern& graph)
 {
     const int step = graph.n / 500 + 1;
-    int seen = 0, equal = 0;
-    for (int v = 0; v < graph.n; v += step, ++seen) {
-        const auto degree = [&](int u) { return graph.start[u + 1] - graph.start[u]; };
-        const auto same = [&, key = key_of_neighbours(graph, v, mixed)](int u) { return degree(u) == degree(v) && key_of_neighbours(graph, u, mixed) == key; };
-        equal += std::any_of(graph.index.begin() + graph.start[v], graph.index.begin() + graph.start[v + 1], same);
+    const auto degree = [&](int v) { return graph.start[v + 1] - graph.start[v]; };
+    const auto sum = [&](int v) { return key_of_neighbours(graph, v, [](std::uint64_t u) { return u; }); };     // tells most others apart
+    int others = ((graph.n + step - 1) / step - 1) / 2;     // so many vertices without an equal one there may be
+    for (int v = 0; v < graph.n && others >= 0; v += step) {
+        const auto same = [&, own = sum(v)](int u) {
+            return degree(u) == degree(v) && sum(u) == own && key_of_neighbours(graph, u, mixed) == key_of_neighbours(graph, v, mixed);
+        };
+        others -= std::none_of(graph.index.begin() + graph.start[v], graph.index.begin() + graph.start[v + 1], same);
     }
-    return 2 * equal > seen;
+    return others >= 0;
 }
 
 Groups equal_vertices(const Pattern& graph)

@@ -10,7 +10,6 @@
 #include <utility>
 
 #include "base/error.h"
-#include "order/diagonal_blocks.h"
 #include "order/matching.h"
 #include "order/pairing.h"
 
@@ -121,23 +120,26 @@ void share_evenly(Matching& matching)
     for (double& logarithm : matching.column_log) logarithm += shift;
 }
 
-/// As far as some rows tell.
 bool has_diagonal(const Rows& rows)
 {
-    constexpr int looked_at = 50;
+    const auto has = [&](int i) { return std::binary_search(rows.index + rows.first(i), rows.index + rows.end(i), i + rows.base); };
     int i = 0;
-    while (i < rows.n && std::binary_search(rows.index + rows.first(i), rows.index + rows.end(i), i + rows.base)) i += rows.n / looked_at + 1;
-    return i >= rows.n;
+    while (i < rows.n && has(i)) ++i;
+    return i == rows.n;
 }
 
-/// The heaviest diagonal of a matrix whose equations fall into blocks that do not all depend on each other. Where many follow each other, factors that leave
-/// no entry above 1 may go out of range, but moderate ones are as good. Empty: there are no such blocks, or no factors. Without a
-/// diagonal most blocks would hold everything.
-Matching match_by_blocks(const Matrix& matrix, int threads)
+/// Blocks that will be the same for every matching; none: nobody knows them yet.
+std::optional<DiagonalBlocks> blocks_for_any_matching(const Matrix& matrix, const Plan& plan)
+{
+    if (!is_general(matrix.type) || plan.schur > 0 || !has_diagonal(matrix.rows)) return {};
+    return separable_blocks(matrix.rows, {});
+}
+
+/// The heaviest diagonal of a matrix whose equations fall into blocks that do not all depend on each other. Where many follow each other, factors
+/// that leave no entry above 1 may go out of range, but moderate ones are as good. Empty: there are none.
+Matching match_by_blocks(const Matrix& matrix, std::span<const int> block, int threads)
 {
     constexpr double moderate = 1e3;
-    const std::vector<int> block = has_diagonal(matrix.rows) ? separable_blocks(matrix.rows, {}).of : std::vector<int>();
-    if (block.empty()) return {};
     Matching matching = find_diagonal(log_magnitudes(matrix, matrix.rows.n, threads), block, 1);
     if (overflows(matching)) matching = find_diagonal(log_magnitudes(matrix, matrix.rows.n, threads), block, moderate);
     return overflows(matching) ? Matching() : matching;
@@ -145,10 +147,10 @@ Matching match_by_blocks(const Matrix& matrix, int threads)
 
 /// The heaviest diagonal of the leading block. Its scaling begins with the columns, which drives both sides apart when rows differ by
 /// many orders; the one that begins with the rows may stay in range then.
-Matching match_general(const Matrix& matrix, int leading, int threads)
+Matching match_general(const Matrix& matrix, int leading, std::span<const int> block, int threads)
 {
-    if (is_general(matrix.type) && leading == matrix.rows.n)
-        if (Matching matching = match_by_blocks(matrix, threads); !matching.row_of.empty()) return matching;
+    if (!block.empty())
+        if (Matching matching = match_by_blocks(matrix, block, threads); !matching.row_of.empty()) return matching;
     Matching matching = find_diagonal(log_magnitudes(matrix, leading, threads));
     if (!is_general(matrix.type) || !overflows(matching)) return matching;
     Matching other = find_matching(log_magnitudes(matrix, leading, threads), std::vector<double>(leading));
@@ -158,14 +160,14 @@ Matching match_general(const Matrix& matrix, int leading, int threads)
     return matching;
 }
 
-/// Matches the leading block; Schur equations stay as they are.
-Matching match(const Matrix& matrix, const Plan& plan)
+/// Matches the leading block; Schur equations stay as they are. blocks: see Preprocessing.
+Matching match(const Matrix& matrix, const Plan& plan, const std::optional<DiagonalBlocks>& blocks)
 {
     if (!matrix.values) throw Failure(ErrorClass::matching, 0, "a matching needs the values of the matrix");
     const int n = matrix.rows.n, leading = n - plan.schur;
     const bool saddle = plan.matching == Plan::Matching::saddle || plan.matching == Plan::Matching::padded_saddle;
     Matching matching = saddle && is_symmetric(plan.type) ? match_constraints(matrix, leading, plan.threads)
-                                                          : match_general(matrix, leading, plan.threads);
+                                                          : match_general(matrix, leading, blocks ? blocks->of : std::vector<int>(), plan.threads);
     matching.row_of.resize(n);
     std::iota(matching.row_of.begin() + leading, matching.row_of.end(), leading);
     matching.row_log.resize(n);
@@ -246,8 +248,9 @@ Preprocessing preprocess(const Matrix& matrix, const Plan& plan)
     if (plan.matching == Plan::Matching::none) return {};
     return allocating(Area::ordering, [&] {
         if (auto scaling = scaling_by_diagonal(matrix, plan)) return Preprocessing{{}, {}, std::move(scaling)};
-        Matching matching = match(matrix, plan);
         Preprocessing result;
+        result.blocks = blocks_for_any_matching(matrix, plan);
+        Matching matching = match(matrix, plan, result.blocks);
         if (is_symmetric(plan.type)) result.partner = find_pairs(matrix, matching.row_of);
         else if (!std::ranges::is_sorted(matching.row_of)) result.matched_row = matching.row_of;
         result.scaling = scaling_of(std::move(matching), plan);
@@ -261,7 +264,7 @@ std::shared_ptr<const Scaling> rescale(const Matrix& matrix, const Plan& plan)
     if (plan.matching == Plan::Matching::none || !plan.scaling) return nullptr;
     return allocating(Area::ordering, [&]() -> std::shared_ptr<const Scaling> {
         if (auto scaling = scaling_by_diagonal(matrix, plan)) return scaling;
-        return scaling_of(match(matrix, plan), plan);
+        return scaling_of(match(matrix, plan, blocks_for_any_matching(matrix, plan)), plan);
     });
 }
 

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "base/plan.h"
+#include "order/diagonal_blocks.h"
 #include "sparse/rows.h"
 
 namespace vx {
@@ -24,6 +26,7 @@ struct Preprocessing {
     std::vector<int> matched_row;           // general types: the row that gives column j its diagonal entry; also empty when every row stays
     std::vector<int> partner;               // symmetric indefinite types: the other equation of a 2×2 pivot, or i itself
     std::shared_ptr<const Scaling> scaling;
+    std::optional<DiagonalBlocks> blocks{}; // if somebody looked for them: see separable_blocks()
 };
 
 /// Finds the heaviest matching of the leading block (without Schur equations) and, for symmetric types, its 1×1 and 2×2 pivots.
