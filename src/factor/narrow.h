@@ -76,7 +76,7 @@ private:
             const int j = first_[s], *const rows = rows_ + row_start_[s];
             T pivot(0), *const upper = upper_ + upper_start_[s] - 1;
             of_lower_.visit(j, rows, [&](int, T value) { pivot = value; });
-            of_upper_.visit(j, rows, [=](int i, T value) { upper[i] = value; });
+            of_upper_.visit_in_order(j, rows, 1, [=](int i, T value) { upper[i] = value; });
             if (!(fit = finish_column(s, &lower_[lower_start_[s]], pivot, family))) break;
         }
         return s;

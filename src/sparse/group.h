@@ -7,6 +7,7 @@
 #include <new>
 #include <numeric>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "base/threads.h"
@@ -46,14 +47,11 @@ void deal_by_key(std::vector<Index>& start, int keys, int chunks, const Deal& de
 
     start.resize(keys + 1);
     std::int64_t sum = 0;
+    const auto begin_at_sum = [&](Index& place) { sum += std::exchange(place, Index(sum)); };
     for (int key = 0; key < keys; ++key) {
         start[key] = Index(sum);
-        for (int c = 0; c < chunks; ++c) {
-            Index& place = places[std::size_t(c) * keys + key];
-            const Index count = place;
-            place = Index(sum);
-            sum += count;
-        }
+        begin_at_sum(places[key]);
+        for (int c = 1; c < chunks; ++c) begin_at_sum(places[std::size_t(c) * keys + key]);
     }
     if (sum > std::numeric_limits<Index>::max()) throw std::bad_alloc();
     start[keys] = Index(sum);

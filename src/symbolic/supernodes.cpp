@@ -181,7 +181,8 @@ void add_foreign_rows(Analysis& a, InputMap::Part& upper)
         int* const rows = index.data();
         if (height == 1 && children.first[s] == -1) {       // a single equation: nobody looks for rows there, they need no order
             rows[next++] = a.first(s);
-            for (int item = begin, place = 1; item < end; ++item) rows[next++] = std::exchange(upper.place[item], place++);
+            int* const places = upper.place.data();
+            for (int item = begin; item < end; ++item) rows[next++] = std::exchange(places[item], item - begin + 1);
         } else {
             const auto add = [&](int row) {
                 if (std::exchange(seen[row], s) != s) rows[next++] = row;
