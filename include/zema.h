@@ -687,7 +687,7 @@ bmat *bmat_new_nzb(unsigned m, unsigned n, unsigned bn, unsigned nzb, unsigned s
 bmat *bmat_new_from(unsigned m, unsigned n, unsigned bn, unsigned *ia, unsigned *ja, double *a, unsigned sym);
 void bmat_realloc(bmat *B, unsigned nzb);
 void bmat_free(bmat *B);
-smat *bmat_fake_smat(bmat *B);                             /* shares the arrays of B: release it with free() alone */
+smat *bmat_fake_smat(bmat *B);                             /* the pattern alone, in the arrays of B: release it with free() */
 bmat *bmat_new_from_smat(smat *A, unsigned bs);            /* bs divides the order */
 smat *bmat_to_smat(bmat *B, double threshold);             /* moduli above it; 0: everything in the blocks */
 /* Without values: flag is 0. B itself when it is not symmetric. */

@@ -25,7 +25,7 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
 
     const std::vector<T> r0 = shadow(r);
     std::vector<T> p(n), v(n), t(n), p_hat(n), s_hat(n);
-    T rho = dot(r0, r), rho_old = 1, alpha = 0, omega = 1;          // ρ = r̂·r
+    T rho = dot(r0, r), rho_old = 1, alpha = 0, omega = 1;              // ρ = r̂·r
     for (int i = 1;; ++i) {
         if (is_useless(rho)) {
             LOG_DEBUG("Rho zero.");
@@ -35,7 +35,7 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
         for_each_index(n, [&, beta, omega](std::int64_t k) { p[k] = r[k] + beta * (p[k] - omega * v[k]); });     // p = r + β (p - ω v)
         precondition<T>(M, p, p_hat);                                   // p̂ = M⁻¹ p
         A.multiply(p_hat, v);                                           // v = A p̂
-        alpha = rho / dot(r0, v);                                   // α = ρ / r̂·v
+        alpha = rho / dot(r0, v);                                       // α = ρ / r̂·v
         if (is_useless(alpha)) {
             LOG_DEBUG("Rho zero.");
             return progress.end(i, broken_down);
