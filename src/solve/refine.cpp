@@ -387,7 +387,7 @@ bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& f
                  Product& product, const double* b, double* x, std::vector<Fit> fits, RefineResult& result)
 {
     const bool replaced = factor.summary.perturbed > 0;
-    constexpr double off = 1e-3;                // where no equation is, the matrix is nearly singular, and another factor knows no better
+    constexpr double off = 1e-4;                // where no equation is, the matrix is nearly singular, and another factor knows no better
     const bool some_off = std::ranges::any_of(fits, [](const Fit& fit) { return fit.backward > off; });
     bool solved = std::ranges::none_of(fits, [&](const Fit& fit) { return standard.is_useless(fit); });
     if (replaced || !solved) solved = are_solutions(matrix, product, standard, options.transposed, b, x, fits);
