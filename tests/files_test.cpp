@@ -449,3 +449,20 @@ TEST(FactorFiles, OfFactorsInArrays)
         EXPECT_TRUE(std::isnan(b[0]));
     }
 }
+
+/// Pivots of 1 and -1 take 10^16 from the last diagonal entry and give it back; no factor in memory may replace this one.
+TEST(FactorFiles, TellOfSchurComplementsThatLostTheirDigits)
+{
+    const Folder folder;
+    for (const int type : {-2, 6})
+        for (const double large : {1e8, 10.}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", " << large);
+            Problem p = dense(type, 3, {1, 1, large, 1, 0, 1 / large, large, 1 / large, 1});
+            Solver s(type);
+            s.perm = {1, 2, 3};
+            s.iparm(5) = s.iparm(30) = s.iparm(38) = s.iparm(50) = 1;
+            s.iparm(10) = 13;
+            ASSERT_EQ(s.call(12, p), 0);
+            EXPECT_EQ(s.iparm(14), large > 1e4);
+        }
+}

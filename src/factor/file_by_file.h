@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "factor/engine.h"
+#include "factor/subtracted.h"
 
 namespace vx {
 
@@ -19,6 +20,7 @@ public:
           engine_(job, factor, family, all_)
     {
         files_.pivots = Buffer<std::byte>(2 * a_.n * sizeof(T));
+        if (a_.plan.schur > 0) files_.subtracted.resize(a_.n);
     }
 
     /// Nothing gets its name before all is written.
@@ -50,6 +52,8 @@ private:
             if (sources[source]) subtract(source, part);
         engine_.run(part, threads_);
         keep_pivots(part);
+        for (int s = a_.supernodes() - 1; s >= 0 && a_.is_schur(s); --s)
+            add_subtracted<F>(a_, factor_, s, part, files_.subtracted.data());
         write_outside(k);
         files_.values.push_back(create(files_.parts[k].name));
         files_.values.back()->write(0, factor_.lower.data(), a_.lower_start[part.last + 1] - a_.lower_start[part.first], threads_);

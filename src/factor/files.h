@@ -25,6 +25,7 @@ std::vector<FilePart> file_parts(const Analysis& a);
 struct FactorFiles {
     std::vector<FilePart> parts;
     std::vector<std::unique_ptr<NumberFile>> values;    // of each part: L as it would lie in memory
+    std::vector<double> subtracted;                     // from diagonal entries of a Schur complement: the sum of moduli, by column
     Buffer<std::byte> pivots;                           // for each column the diagonal entry of D and the one below it, in memory
 };
 

@@ -48,9 +48,9 @@ public:
     bool has_schur()
     {
         size_last_unknowns();
-        if (schur_misfit(factor_.scaling != nullptr) <= 1e-12 && (factor_.files || has_schur_digits(a_, factor_))) return true;
+        if (schur_misfit(factor_.scaling != nullptr) <= 1e-12 && has_schur_digits(a_, factor_)) return true;
         fit_sizes(sizes_, matrix_, factor_.scaling ? 1 : 6);        // it leaves out the Schur equations
-        if (!factor_.files) std::ranges::copy(schur_column_sizes(a_, factor_), &sizes_.column[leading_]);       // no unknown hides others then
+        std::ranges::copy(schur_column_sizes(a_, factor_), &sizes_.column[leading_]);       // no unknown hides others then
         return schur_misfit(true) <= (single_ ? 1e-4 : factor_.summary.perturbed > 0 ? 1e-8 : 1e-10);
     }
 
@@ -155,7 +155,7 @@ bool has_sound_pivots(const Analysis& a, const Factor& factor, const std::option
     if (real && (s.positive == 0 || s.negative == 0)) return true;
     const double least = wanted.schur ? 1e-5 : 1e-7;
     const bool even = real ? s.least_pivot > least * s.largest_pivot : has_even_pivots(factor, known ? *known : determinant(a, factor), least);
-    return even && (!wanted.schur || factor.files || has_schur_digits(a, factor));
+    return even && (!wanted.schur || has_schur_digits(a, factor));
 }
 
 /// Of what is wanted. Rounding errors may spoil results of nearly singular matrices whatever the factor is. Those of sound pivots are right

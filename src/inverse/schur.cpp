@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "dense/ldl.h"
+#include "factor/subtracted.h"
 #include "sparse/values.h"
 
 namespace vx {
@@ -60,30 +60,6 @@ template <class T> void copy_rows(const Analysis& a, const Factor& factor, int* 
     start[0] = 1;
 }
 
-/// Adds up the moduli of what the columns of one supernode subtracted from the diagonal of another. sums: by factor column.
-template <class F> void add_subtracted(const Analysis& a, const Factor& factor, const Source& source, double* sums)
-{
-    using T = typename F::Value;
-    const int s = source.supernode, width = a.width(s);
-    const int* const rows = &a.rows(s)[source.first];
-    const Block<const T> left = factor.template lower_block<T>(a, s).part(source.first, 0, source.count, width);
-    const auto add = [&](const T* x, const T* y, double size) {
-        for (int i = 0; i < source.count; ++i) sums[rows[i]] += size * F::magnitude(x[i]) * F::magnitude(y[i]);
-    };
-    if (!is_symmetric(factor.type)) {
-        const Block<const T> right = factor.template upper_block<T>(a, s).part(source.first - width, 0, source.count, width);
-        for (int k = 0; k < width; ++k) add(left.column(k), right.column(k), 1);
-        return;
-    }
-    const Block<const T> d = factor.template lower_block<T>(a, s);
-    const auto add_one = [&](int k) { add(left.column(k), left.column(k), F::magnitude(d(k, k))); };
-    for_each_pivot(&factor.row_pivot[a.first(s)], width, add_one, [&](int k) {
-        add_one(k);
-        add_one(k + 1);
-        add(left.column(k), left.column(k + 1), 2 * F::magnitude(d(k + 1, k)));
-    });
-}
-
 bool is_full(const Analysis& analysis, const Factor& factor)
 {
     const std::int64_t n = analysis.plan.schur;
@@ -133,14 +109,14 @@ void multiply_by_schur(const Analysis& analysis, const Factor& factor, const dou
 bool has_schur_digits(const Analysis& a, const Factor& factor)
 {
     const double least = factor.options.single_precision ? 1e-3 : 1e-8;
-    std::vector<double> subtracted(a.n);
+    std::vector<double> sums(factor.files ? 0 : a.n);
+    const std::vector<double>& subtracted = factor.files ? factor.files->subtracted : sums;
     bool result = true;
     with_field(factor.type, factor.options, [&]<class F>(F) {
         for (int s = first_supernode(a); s < a.supernodes() && result; ++s) {
-            for (const Source& source : a.sources_of(s))
-                if (!a.is_schur(source.supernode)) add_subtracted<F>(a, factor, source, subtracted.data());
-            const auto left = factor.template lower_block<typename F::Value>(a, s);
-            for (int k = 0; k < left.cols; ++k) result = result && F::magnitude(left(k, k)) >= least * subtracted[a.first(s) + k];
+            if (!factor.files) add_subtracted<F>(a, factor, s, {0, s - 1}, sums.data());
+            const auto pivots = factor.template pivots<typename F::Value>(a, s);
+            for (int k = 0; k < pivots.cols; ++k) result = result && F::magnitude(pivots(k, k)) >= least * subtracted[a.first(s) + k];
         }
     });
     return result;
