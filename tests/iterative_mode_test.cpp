@@ -424,6 +424,29 @@ TEST(IterativeMode, ErrorsMeanThatTheResidualIsLarge)
     }
 }
 
+TEST(IterativeMode, ResidualsOfHugeSolutionsAreExact)
+{
+    for (int k = 1; k < 300; ++k) {
+        const double u[] = {std::sin(k), std::cos(k), std::sin(k * k)}, tiny = 3e-12;
+        std::vector<Complex> a;                                     // nearly u uᵀ
+        for (int i = 0; i < 9; ++i) a.push_back(u[i / 3] * u[i % 3] + (i == 0 ? tiny : i == 8 ? tiny * (1 + k % 7) : 0));
+        Problem p = dense(-2, 3, a);
+        std::vector<double> b{1, u[0], u[1]}, x;
+        Solver s(-2, 1, true);
+        const int error = s.call(13, p, b, x);
+        long double left = 0, size = 0;
+        for (int i = 0; i < 3; ++i) {
+            long double r = b[i];
+            for (int j = 0; j < 3; ++j) r -= a[3 * i + j].real() * (long double)x[j];
+            left += r * r;
+            size += b[i] * b[i];
+        }
+        const double residual = double(std::sqrt(left / size));
+        EXPECT_NEAR(s.dparm(34), residual, 1e-3 * residual + 1e-7) << k;
+        EXPECT_TRUE(error != 0 || residual < 1.001e-5) << k << ": " << residual;
+    }
+}
+
 TEST(IterativeMode, UnsymmetricSystemsWithTheDefaults)
 {
     constexpr int side = 60;

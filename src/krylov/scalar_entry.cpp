@@ -159,15 +159,6 @@ template <class T> double largest(std::span<const T> x)
     return result;
 }
 
-/// ‖b - A x‖ / ‖b‖, or ‖b - A x‖ for b = 0.
-template <class T> double relative_residual(const Operator<T>& A, std::span<const T> x, std::span<const T> b)
-{
-    std::vector<T> r(b.size());
-    find_residual<T>(A, x, b, r);
-    const double size = norm(b);
-    return norm(r) / (size == 0 ? 1 : size);
-}
-
 /// The caller's matrix, numbered from 0 and with ascending columns. Its values stay where they are, unless they have to be sorted; what
 /// has to be copied goes to `own`.
 template <class T> Entries<T> numbered(const Matrix& matrix, bool triangle, Sparse<T>& own)
@@ -203,6 +194,50 @@ bool is_accurate(const zema_pars& rules, double residual) { return optimiser() |
 bool is_reached(const zema_pars& rules, double residual) { return !optimiser() && rules.stop_criterion == 0 && residual <= rules.tol; }
 
 } // namespace
+
+template <class T> struct IterativeSolver::System : Operator<T> {
+    System(const Matrix& matrix, Product& plain, Product& transposed)
+        : Operator<T>(product_of(plain), product_of(transposed)), matrix_(matrix), plain_(plain) {}
+
+    /// ‖b - A x‖ / ‖b‖, or ‖b - A x‖ for b = 0.
+    double residual(std::span<const T> x, std::span<const T> b) const
+    {
+        std::vector<T> r(b.size());
+        std::vector<double> sizes(b.size());            // |b| + |A| |x|
+        Fit fit;
+        plain_.residual(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<const double*>(b.data()),
+                       reinterpret_cast<double*>(r.data()), &fit, sizes.data());
+        const double size = norm(b);
+        const bool doubtful = norm(sizes) > 1e8 * size && size > 0;      // a huge x may lack more than such a difference tells
+        return (doubtful ? exact_difference(x, b) : norm(r)) / (size == 0 ? 1 : size);
+    }
+
+private:
+    static typename Operator<T>::Product product_of(Product& product)
+    {
+        return [&product](std::span<const T> x, std::span<T> y) {
+            product.multiply(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<double*>(y.data()));
+        };
+    }
+
+    double exact_difference(std::span<const T> x, std::span<const T> b) const
+    {
+        using Long = std::conditional_t<is_complex_value<T>, std::complex<long double>, long double>;
+        const Entries<T> A{matrix_.rows, matrix_.rows.n, is_symmetric(matrix_.type), reinterpret_cast<const T*>(matrix_.values)};
+        std::vector<Long> r(b.begin(), b.end());
+        A.each([&](int i, int column, T value) {
+            const int j = column - A.rows.base;
+            r[i] -= Long(value) * Long(x[j]);
+            if (A.triangle && i != j) r[j] -= Long(value) * Long(x[i]);
+        });
+        long double square = 0;
+        for (const Long value : r) square += std::norm(value);
+        return double(std::sqrt(square));
+    }
+
+    Matrix matrix_;
+    Product& plain_;
+};
 
 IterativeResult IterativeSolver::run(const zema_pars& rules, const IterativeCall& caller)
 {
@@ -335,12 +370,7 @@ template <class T> void IterativeSolver::solve(const zema_pars& rules, const Ite
     refuse_if(M_ && (n_ != call.n || is_complex_ != call.is_complex), "The preconditioner was made for another matrix.");
     refuse_if(!call.b || !call.x || call.columns < 1, "The iterative solver needs right-hand sides and room for solutions.");
     Product plain(matrix_of(call), false, call.threads), transposed(matrix_of(call), true, call.threads);
-    const auto multiply = [](Product& product) {
-        return [&product](std::span<const T> x, std::span<T> y) {
-            product.multiply(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<double*>(y.data()));
-        };
-    };
-    const Operator<T> A(multiply(plain), multiply(transposed));
+    const System<T> A(matrix_of(call), plain, transposed);
     result.solved = true;
     result.kilobytes = memory_of(rules.solver_type, call.n, rules.restart);
     if (call.phase != 33 && M_) result.kilobytes += memory_of(code_, *M_);
@@ -357,7 +387,7 @@ template <class T> void IterativeSolver::solve(const zema_pars& rules, const Ite
 
 /// The squares of very large and very small numbers don't exist: such a right-hand side is solved with a largest value near 1.
 template <class T>
-IterativeSolver::Column IterativeSolver::solve_any_size(const zema_pars& rules, const IterativeCall& call, const Operator<T>& A,
+IterativeSolver::Column IterativeSolver::solve_any_size(const zema_pars& rules, const IterativeCall& call, const System<T>& A,
                                                         std::span<const T> b, std::span<T> x)
 {
     const double size = largest(b);
@@ -371,13 +401,13 @@ IterativeSolver::Column IterativeSolver::solve_any_size(const zema_pars& rules, 
         x[i] = answer[i] * unit / call.unit;
         answer[i] = x[i] / unit * call.unit;            // without what x can't hold
     }
-    column.residual = relative_residual<T>(A, answer, right);
+    column.residual = A.residual(answer, right);
     if (column.status == solved && !is_accurate(rules, column.residual)) column.status = stagnated;
     return column;
 }
 
 template <class T>
-IterativeSolver::Column IterativeSolver::solve_patiently(const zema_pars& rules, const IterativeCall& call, const Operator<T>& A,
+IterativeSolver::Column IterativeSolver::solve_patiently(const zema_pars& rules, const IterativeCall& call, const System<T>& A,
                                                          std::span<const T> b, std::span<T> x)
 {
     const Column column = solve_column(rules, A, b, x);
@@ -394,9 +424,9 @@ bool IterativeSolver::may_be_patient() const
 }
 
 template <class T>
-IterativeSolver::Column IterativeSolver::solve_column(const zema_pars& rules, const Operator<T>& A, std::span<const T> b, std::span<T> x)
+IterativeSolver::Column IterativeSolver::solve_column(const zema_pars& rules, const System<T>& A, std::span<const T> b, std::span<T> x)
 {
-    if (largest(b) == 0 || !(relative_residual<T>(A, x, b) <= 1)) std::fill(x.begin(), x.end(), T());
+    if (largest(b) == 0 || !(A.residual(x, b) <= 1)) std::fill(x.begin(), x.end(), T());
     std::vector<T> answer(x.begin(), x.end());
     vec best = view(std::span<T>(answer));
     Options options;
@@ -419,7 +449,7 @@ IterativeSolver::Column IterativeSolver::solve_column(const zema_pars& rules, co
     for (;;) {
         const Outcome outcome = vx::solve(rules.solver_type, steps, x, b, M_.get(), options);
         std::copy(answer.begin(), answer.end(), x.begin());
-        const double before = std::exchange(column.residual, relative_residual<T>(A, x, b));
+        const double before = std::exchange(column.residual, A.residual(x, b));
         column.steps += outcome.iterations;
         column.status = is_reached(rules, column.residual) ? int(solved) : outcome.status;
         if (column.status != solved || is_accurate(rules, column.residual)) break;

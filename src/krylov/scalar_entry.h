@@ -59,6 +59,7 @@ private:
         int steps, status;
         double residual;
     };
+    template <class T> struct System;                   // the matrix, for the methods and for a look at what they found
 
     IterativeResult run_within_reach(const zema_pars& rules, const IterativeCall& call);
     bool run_as_symmetric(const zema_pars& rules, const IterativeCall& call, IterativeResult& result);
@@ -67,10 +68,10 @@ private:
     template <class T> void build(const zema_pars& rules, const IterativeCall& call);
     template <class T> void solve(const zema_pars& rules, const IterativeCall& call, IterativeResult& result);
     template <class T>
-    Column solve_any_size(const zema_pars& rules, const IterativeCall& call, const Operator<T>& A, std::span<const T> b, std::span<T> x);
+    Column solve_any_size(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x);
     template <class T>
-    Column solve_patiently(const zema_pars& rules, const IterativeCall& call, const Operator<T>& A, std::span<const T> b, std::span<T> x);
-    template <class T> Column solve_column(const zema_pars& rules, const Operator<T>& A, std::span<const T> b, std::span<T> x);
+    Column solve_patiently(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x);
+    template <class T> Column solve_column(const zema_pars& rules, const System<T>& A, std::span<const T> b, std::span<T> x);
     void tell(const zema_pars& rules, const IterativeCall& call, IterativeResult& result) const;
     bool may_be_patient() const;
 
