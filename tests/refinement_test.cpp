@@ -41,6 +41,27 @@ TEST(Refinement, DoesNotDependOnTheScaleOfTheRightHandSide)
     EXPECT_EQ(s.dparm(34), 0);
 }
 
+/// Each pair of gates reads the last one and amplifies. In the longer chain no scaling in range leaves all entries below 1.
+TEST(Refinement, FollowsSignalsThatGrowByManyOrders)
+{
+    for (const int n : {100, 1200}) {
+        SCOPED_TRACE(n);
+        Problem p;
+        for (int i = 0; i < n; ++i) {
+            if (i > 0) p.add(i - 1, -1.5);
+            p.add(i, 1);
+            if (i % 2 == 0) p.add(i + 1, 0.25);
+            p.end_row();
+        }
+        Vector b(n), x;
+        b[0] = 1;
+        Solver s(11);
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_GT(x[n - 1], 1e8);
+        for (int i = 1; i < n; ++i) ASSERT_NEAR((x[i] + (i % 2 == 0 ? 0.25 * x[i + 1] : 0)) / (1.5 * x[i - 1]), 1, 1e-12);
+    }
+}
+
 TEST(Refinement, RepairsAFactorInSinglePrecisionInPlace)
 {
     Solver s(11, 1);            // fewer threads than the machine has

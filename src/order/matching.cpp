@@ -366,6 +366,14 @@ Matching match_columns(const Weights& weights)
     return matching;
 }
 
+/// Those of an auction can be far apart, and the scaling with them.
+bool has_moderate_prices(const Matching& matching)
+{
+    constexpr double most = 50;
+    const auto is_moderate = [](double price) { return std::abs(price) < most; };
+    return std::ranges::all_of(matching.row_log, is_moderate) && std::ranges::all_of(matching.column_log, is_moderate);
+}
+
 /// Most matrices need less than one look at each entry. Where many rows have to search far for a column, columns often find a row nearby.
 /// What neither settles soon is left to an auction.
 Matching match(const Weights& weights)
@@ -377,12 +385,17 @@ Matching match(const Weights& weights)
     Assignment assignment(weights, matching);
     if (assignment.begin((two_ways ? entries / 4 : entries) + 10000)) return matching;
     constexpr int few = 20;                             // rows in so many that are left
-    if (two_ways && std::ranges::count(matching.row_of, -1) * few > weights.rows()) {
+    const bool nearly_done = std::ranges::count(matching.row_of, -1) * few <= weights.rows();
+    if (nearly_done) {
+        assignment.finish();
+        if (!two_ways || has_moderate_prices(matching)) return matching;
+    }
+    if (two_ways) {
         const Weights by_column = transposed(weights);
         Matching other = without_matches(weights.columns, weights.rows());
         if (Assignment(by_column, other).begin(8 * entries + 10000)) return transposed(other);
     }
-    assignment.finish();
+    if (!nearly_done) assignment.finish();
     return matching;
 }
 
@@ -550,8 +563,8 @@ Weights within_blocks(const Weights& weights, std::span<const int> block)
     return result;
 }
 
-/// Makes the rows of whole blocks smaller, and their columns larger, until no entry between blocks is above `most`.
-void scale_between_blocks(const Weights& weights, std::span<const int> block, double most, Matching& matching)
+/// Makes the rows of whole blocks smaller, and their columns larger, until no entry between blocks is above 1.
+void scale_between_blocks(const Weights& weights, std::span<const int> block, Matching& matching)
 {
     auto& [row_of, row_log, column_log] = matching;
     const int n = weights.columns, blocks = n > 0 ? *std::ranges::max_element(block) + 1 : 0;
@@ -563,7 +576,7 @@ void scale_between_blocks(const Weights& weights, std::span<const int> block, do
         double& own = factor[block[i]];
         for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) {
             const int j = weights.column[k];
-            if (block[j] != block[i]) own = std::min(own, most + factor[block[j]] - weights.weight[k] - row_log[i] - column_log[j]);
+            if (block[j] != block[i]) own = std::min(own, factor[block[j]] - weights.weight[k] - row_log[i] - column_log[j]);
         }
     }
     for (int i = 0; i < n; ++i) {
@@ -581,11 +594,11 @@ Matching find_diagonal(Weights weights)
     return matching;
 }
 
-Matching find_diagonal(Weights weights, std::span<const int> block, double most)
+Matching find_diagonal(Weights weights, std::span<const int> block)
 {
     Matching matching = match_by_column(within_blocks(weights, block));
     if (!is_perfect(matching)) return find_diagonal(std::move(weights));
-    scale_between_blocks(weights, block, std::log(most), matching);
+    scale_between_blocks(weights, block, matching);
     return matching;
 }
 

@@ -52,9 +52,8 @@ void complete(Matching& matching);
 /// The permutation of a square matrix that has the largest product on the diagonal.
 Matching find_diagonal(Weights weights);
 
-/// The same, mostly much sooner, for entries that lead from each block of equations to itself and to blocks with lower numbers. Scaled entries
-/// between blocks may be as large as `most`.
-Matching find_diagonal(Weights weights, std::span<const int> block, double most);
+/// The same, mostly much sooner, for entries that lead from each block of equations to itself and to blocks with lower numbers.
+Matching find_diagonal(Weights weights, std::span<const int> block);
 
 /// Scaling factors that would take numbers to the end of their range are worse than none: all become 1 and the answer is false. Rows
 /// without entries get 1.

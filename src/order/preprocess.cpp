@@ -135,22 +135,12 @@ std::optional<DiagonalBlocks> blocks_for_any_matching(const Matrix& matrix, cons
     return separable_blocks(matrix.rows, {});
 }
 
-/// The heaviest diagonal of a matrix whose equations fall into blocks that do not all depend on each other. Where many follow each other, factors
-/// that leave no entry above 1 may go out of range, but moderate ones are as good. Empty: there are none.
-Matching match_by_blocks(const Matrix& matrix, std::span<const int> block, int threads)
-{
-    constexpr double moderate = 1e3;
-    Matching matching = find_diagonal(log_magnitudes(matrix, matrix.rows.n, threads), block, 1);
-    if (overflows(matching)) matching = find_diagonal(log_magnitudes(matrix, matrix.rows.n, threads), block, moderate);
-    return overflows(matching) ? Matching() : matching;
-}
-
 /// The heaviest diagonal of the leading block. Its scaling begins with the columns, which drives both sides apart when rows differ by
-/// many orders; the one that begins with the rows may stay in range then.
+/// many orders; the one that begins with the rows may stay in range then. block: see Preprocessing.
 Matching match_general(const Matrix& matrix, int leading, std::span<const int> block, int threads)
 {
     if (!block.empty())
-        if (Matching matching = match_by_blocks(matrix, block, threads); !matching.row_of.empty()) return matching;
+        if (Matching found = find_diagonal(log_magnitudes(matrix, leading, threads), block); !overflows(found)) return found;
     Matching matching = find_diagonal(log_magnitudes(matrix, leading, threads));
     if (!is_general(matrix.type) || !overflows(matching)) return matching;
     Matching other = find_matching(log_magnitudes(matrix, leading, threads), std::vector<double>(leading));
