@@ -340,6 +340,28 @@ TEST_F(Inverse, NextToReplacedPivotsIsRightOrRefused)
             }
 }
 
+/// No pivot is replaced, but the small diagonal of each equation costs some digits, and most of them together.
+TEST_F(Inverse, KeepsItsDigitsOnGrids)
+{
+    struct { int type, width; double diagonal; } const cases[] = {{11, 14, 1e-3}, {11, 16, 1e-3}, {-2, 16, 1e-4}, {-2, 19, 1e-4}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "type " << c.type << ", width " << c.width);
+        Problem p = grid(c.type, c.width, c.width + 1, 1, c.diagonal), z = p;
+        Solver solver(c.type);
+        solver.iparm(36) = 1;
+        ASSERT_EQ(solver.call(12, p), 0);
+        ASSERT_EQ(solver.call(-22, z), 0);
+        for (int i = 0; i < p.n; ++i) {
+            Values unit(p.n), x;
+            unit[i] = 1;
+            ASSERT_EQ(solver.call(33, p, unit, x), 0);
+            for (int k = z.ia[i] - 1; k < z.ia[i + 1] - 1; ++k) {
+                if (z.ja[k] == i + 1) ASSERT_NEAR(z.a[k], x[i], 1e-7) << i;
+            }
+        }
+    }
+}
+
 /// The inverse has zeros, and solves that it is compared with find other rounding errors there.
 TEST_F(Inverse, MayHaveZeros)
 {

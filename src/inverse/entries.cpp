@@ -231,17 +231,18 @@ public:
         }
     }
 
-    /// Whether an inverse agrees with them.
-    bool fit(const double* inverse) const
+    /// The largest difference from an inverse, in relation to the row or the column that it stands in. Infinite for NaN.
+    double misfit(const double* inverse) const
     {
-        constexpr double few_digits = 1e-2;
+        double largest = 0;
         for (std::size_t k = 0; k < entries_.size(); ++k) {
             const auto& [entry, row, column_size] = entries_[k];
             const double *found = inverse + std::size_t(entry) * parts_, *value = &values_[k * parts_];
             const double difference[] = {found[0] - value[0], parts_ == 2 ? found[1] - value[1] : 0};
-            if (!(modulus(difference) <= few_digits * std::min(row_size_[row], column_size))) return false;
+            const double off = modulus(difference), size = std::min(row_size_[row], column_size);
+            if (!(off <= largest * size)) largest = off <= std::numeric_limits<double>::max() * size ? off / size : std::numeric_limits<double>::infinity();
         }
-        return true;
+        return largest;
     }
 
     /// Writes all entries of the inverse; false: they aren't known.
@@ -280,8 +281,8 @@ private:
     std::vector<double> values_;
 };
 
-/// The columns of the smallest pivots that have large entries below them, where an inverse goes wrong first.
-std::vector<int> doubtful_columns(const Analysis& a, const Factor& factor, int count)
+/// Each column with its pivot, in relation to the largest entry below it. An inverse goes wrong first where that is small.
+std::vector<std::pair<double, int>> rate_columns(const Analysis& a, const Factor& factor)
 {
     std::vector<std::pair<double, int>> pivots(a.n);
     with_value_type(factor, [&]<class T>(T) {
@@ -297,7 +298,12 @@ std::vector<int> doubtful_columns(const Analysis& a, const Factor& factor, int c
                            [&](int k) { note(k, l(k + 1, k)), note(k + 1, l(k + 1, k)); });
         }
     });
-    count = std::min(count, a.n);
+    return pivots;
+}
+
+std::vector<int> doubtful_columns(std::vector<std::pair<double, int>> pivots, int count)
+{
+    count = std::min(count, int(pivots.size()));
     std::nth_element(pivots.begin(), pivots.begin() + (count - 1), pivots.end());
     std::vector<int> columns;
     for (int k = 0; k < count; ++k) columns.push_back(pivots[k].second);
@@ -314,18 +320,25 @@ public:
           options_(factor.options), scaling_(factor.scaling),
           quick_(double(analysis.n) * double(analysis.lower_values() + analysis.upper_values()) < 1e8)
     {
-        const bool replaced = factor.summary.perturbed > 0;
         constexpr int small = 100;
-        const int count = analysis.n <= small || (replaced && quick_) ? analysis.n : replaced ? 32 : 8;
-        known_.emplace(analysis, factor, matrix, doubtful_columns(analysis, factor, count), threads);
+        constexpr double little = 1e-3;             // errors of many columns may add up then
+        const auto columns = rate_columns(analysis, factor);
+        const auto [least, largest] = std::ranges::minmax(columns);
+        const bool replaced = factor.summary.perturbed > 0, uneven = replaced || least.first < little * largest.first;
+        const int count = analysis.n <= small || (uneven && quick_) ? analysis.n : replaced ? 32 : 8;
+        known_.emplace(analysis, factor, matrix, doubtful_columns(columns, count), threads);
     }
 
-    /// Where all columns are known, their entries are the better ones.
-    bool passes(double* inverse) const
+    /// Where all columns are known, their entries are the better ones; so they are where few digits agree and the others are quickly found.
+    bool passes(double* inverse)
     {
-        const bool fits = known_->fit(inverse);
-        if (fits) known_->write(inverse);
-        return fits;
+        constexpr double few_digits = 1e-2, enough_digits = 1e-6;
+        const double misfit = known_->misfit(inverse);
+        if (misfit > few_digits) return false;
+        if (known_->write(inverse) || misfit <= enough_digits || !quick_ || options_.single_precision) return true;
+        const std::vector<double> found(inverse, inverse + before_.size());
+        if (!mend(inverse)) std::ranges::copy(found, inverse);
+        return true;
     }
 
     /// Puts right what has not passed. False: the values are those of the matrix again.
@@ -336,7 +349,7 @@ public:
         if (!quick_) return false;
         Factor factor;
         factorize({.analysis = analysis_, .matrix = matrix_, .options = options_, .scaling = scaling_, .threads = threads_}, factor);
-        known_.emplace(analysis_, factor, matrix_, doubtful_columns(analysis_, factor, analysis_.n), threads_);
+        known_.emplace(analysis_, factor, matrix_, doubtful_columns(rate_columns(analysis_, factor), analysis_.n), threads_);
         return known_->write(inverse);
     }
 
