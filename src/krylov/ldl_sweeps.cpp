@@ -71,7 +71,8 @@ template <class T> template <class V>
 LdlSweeps<T>::LdlSweeps(Sparse<T> A, LdlFactor<T, V>& factor) : single_(!std::is_same_v<T, V>)
 {
     const int n = A.rows(), count = int(factor.order.size());
-    auto [position, column] = pivots_of(factor, n);
+    auto pivots = pivots_of(factor, n);
+    std::vector<int> &position = pivots.position, &column = pivots.column;      // lambdas can't capture structured bindings with all compilers
     const std::vector<int> task = share(factor, column, tree_of<T>(A, factor, position), tasks);
     A = {};
     std::vector<int> turns(count), sorted(count);
