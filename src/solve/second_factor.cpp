@@ -1,13 +1,19 @@
 #include "solve/second_factor.h"
 
 #include <algorithm>
+#include <cmath>
+#include <cstdint>
 #include <limits>
 #include <new>
 #include <utility>
 
 #include "base/error.h"
+#include "base/vector.h"
 #include "factor/summary.h"
+#include "solve/sizes.h"
+#include "solve/solve.h"
 #include "sparse/arrange.h"
+#include "sparse/product.h"
 #include "sparse/values.h"
 
 namespace vx {
@@ -52,14 +58,21 @@ std::unique_ptr<SecondFactor> factorize_as(const std::shared_ptr<const Analysis>
     return result;
 }
 
-std::unique_ptr<SecondFactor> factorize_matched(const Matrix& matrix, const Analysis& first, const Factor& factor, int threads, int perturbation)
+/// scaling: in place of that which comes with a matching.
+std::unique_ptr<SecondFactor> factorize_anew(Plan::Matching matching, const std::shared_ptr<const Scaling>& scaling, const Matrix& matrix,
+                                             const Analysis& first, const Factor& factor, int threads, int perturbation)
 {
     const int schur = first.plan.schur;
-    const Plan plan{.type = matrix.type, .threads = threads, .matching = Plan::Matching::pairs, .scaling = true, .schur = schur};
+    const Plan plan{.type = matrix.type, .threads = threads, .matching = matching, .scaling = matching != Plan::Matching::none, .schur = schur};
     const auto a = analyse(matrix, plan, nullptr);
     constexpr int most = 10;                    // callers have not provided for much more memory
     if (a->fill_in() > most * first.fill_in() || schur_entries(*a, matrix.type) >= std::numeric_limits<int>::max()) return nullptr;
-    return factorize_as(a, a->scaling, matrix, factor, threads, perturbation);
+    return factorize_as(a, scaling ? scaling : a->scaling, matrix, factor, threads, perturbation);
+}
+
+std::unique_ptr<SecondFactor> factorize_matched(const Matrix& matrix, const Analysis& first, const Factor& factor, int threads, int perturbation)
+{
+    return factorize_anew(Plan::Matching::pairs, nullptr, matrix, first, factor, threads, perturbation);
 }
 
 /// What find() returns; null when it fails or there is no memory.
@@ -71,6 +84,41 @@ template <class Find> std::unique_ptr<SecondFactor> if_possible(const Find& find
     } catch (const std::bad_alloc&) {
     }
     return nullptr;
+}
+
+/// The part of a random right-hand side that one solve leaves, in the given units of the equations.
+double misfit(const Matrix& matrix, const SecondFactor& other, const std::vector<double>& unit, int threads)
+{
+    const std::size_t parts = vx::parts(matrix.type), length = unit.size() * parts;
+    std::vector<double> b(length), x(length);
+    std::uint32_t random = 1;
+    for (std::size_t i = 0; i < length; ++i) b[i] = ((random = random * 1664525 + 1013904223) >> 31 ? 1 : -1) * unit[i / parts];
+    solve(*other.analysis, other.factor, {.threads = threads}, 1, b.data(), x.data());
+    Product(matrix, false, threads).residual(1, x.data(), b.data(), b.data());
+    for (std::size_t i = 0; i < length; ++i) b[i] /= unit[i / parts];
+    const double rest = square_norm(std::int64_t(length), b.data());
+    return std::isfinite(rest) ? rest : std::numeric_limits<double>::infinity();
+}
+
+/// Where many entries have the same size, as on regular grids, one matching is as good as the next, and with most of them pivots cancel out. So a
+/// general factor that had to replace some is compared with one that leaves the rows where they are.
+std::unique_ptr<SecondFactor> factorize_unmatched(const Matrix& matrix, const SecondFactor& matched, int threads)
+{
+    constexpr int perturbation = 8;
+    if (!is_general(matched.factor.type) || matched.analysis->matched_row.empty() || matched.factor.summary.perturbed == 0) return nullptr;
+    return if_possible([&] {
+        const General general(matrix);
+        Sizes sizes = all_equal(matrix.rows.n, 1);
+        fit_sizes(sizes, general, 10);
+        auto found = factorize_anew(Plan::Matching::none, scaling_by_sizes(sizes), general, *matched.analysis, matched.factor, threads, perturbation);
+        const bool better = found && misfit(general, *found, sizes.row, threads) < misfit(general, matched, sizes.row, threads);
+        return better ? std::move(found) : nullptr;
+    });
+}
+
+bool is_even(const SecondFactor& other)
+{
+    return has_even_pivots(other.factor, determinant(*other.analysis, other.factor), 1e-10);
 }
 
 } // namespace
@@ -101,16 +149,21 @@ bool is_well_matched(const Analysis& analysis, const Factor& factor)
 std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
     const auto find = [&] {
-        constexpr int perturbation = 8;             // refinement mends what larger pivots leave
+        constexpr int perturbation = 6;             // refinement mends what larger pivots leave; smaller ones multiply where many follow each other
         auto other = factorize_better(matrix, analysis, factor, threads, perturbation);
         while (other) {
-            const Factor& found = other->factor;
-            other->even = has_even_pivots(found, determinant(*other->analysis, found), 1e-10);
-            auto next = other->even ? nullptr : factorize_better(matrix, *other->analysis, found, threads, perturbation);
+            other->even = is_even(*other);
+            auto next = other->even ? nullptr : factorize_better(matrix, *other->analysis, other->factor, threads, perturbation);
             if (!next) break;
             other = std::move(next);
         }
-        return other;
+        if (other && other->even) return other;
+        auto plain = other ? factorize_unmatched(matrix, *other, threads) : nullptr;
+        if (!plain) return other;
+        plain->even = is_even(*plain);
+        plain->factor.reserve = std::make_shared<Reserve>();
+        plain->factor.reserve->tried = true;        // a matching, which it has none of, would lead back
+        return plain;
     };
     if (!factor.reserve) return find();
     const std::lock_guard lock(factor.reserve->mutex);

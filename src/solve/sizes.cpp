@@ -50,6 +50,11 @@ Sizes sizes_of(const Scaling* scaling, int n)
     return scaling ? Sizes{inverse(scaling->row), inverse(scaling->column)} : all_equal(n, 1);
 }
 
+std::shared_ptr<const Scaling> scaling_by_sizes(Sizes sizes)
+{
+    return scaling_by(inverse(std::move(sizes.row)), inverse(std::move(sizes.column)));
+}
+
 std::shared_ptr<const Scaling> scaling_for_new_units(const Scaling* old, const Matrix& matrix)
 {
     const Sizes before = sizes_of(old, matrix.rows.n);
@@ -60,7 +65,7 @@ std::shared_ptr<const Scaling> scaling_for_new_units(const Scaling* old, const M
 
     sizes = all_equal(matrix.rows.n, 1);
     fit_sizes(sizes, matrix, 10);
-    return scaling_by(inverse(std::move(sizes.row)), inverse(std::move(sizes.column)));
+    return scaling_by_sizes(std::move(sizes));
 }
 
 } // namespace vx

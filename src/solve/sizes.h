@@ -19,6 +19,9 @@ Sizes sizes_of(const Scaling* scaling, int n);
 /// Each pass halves the exponents of what is left. Triangles count as the whole matrix; both sides of it then get the same sizes.
 void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes);
 
+/// The scaling that divides by them; null when it would go out of range.
+std::shared_ptr<const Scaling> scaling_by_sizes(Sizes sizes);
+
 /// For a matrix whose rows or columns are in other units, by many orders, than an older scaling was made for. Else null. old: null when there
 /// was none.
 std::shared_ptr<const Scaling> scaling_for_new_units(const Scaling* old, const Matrix& matrix);
