@@ -5,6 +5,7 @@
 #include <random>
 
 #include "order/diagonal_blocks.h"
+#include "order/preprocess.h"
 
 using namespace vx;
 
@@ -64,5 +65,29 @@ TEST(DiagonalBlocks, LargeOnesDependOnLaterPartsAlone)
                 ASSERT_GT(part(other), part(block[i]));
             }
         }
+    }
+}
+
+/// A chain of single equations, of which one has lost its value: its row then gets a column of another block.
+TEST(DiagonalBlocks, AreForgottenWhereASingularMatrixIsMatchedAcross)
+{
+    constexpr int n = 30;
+    for (const int lost : {-1, 0, 7, n - 1}) {
+        Pattern pattern{n, {0}, {}};
+        std::vector<double> values;
+        for (int i = 0; i < n; ++i) {
+            for (const int j : {i - 1, i})
+                if (j >= 0) {
+                    pattern.index.push_back(j);
+                    values.push_back(i == lost && j == i ? 0 : 1 + i % 3);
+                }
+            pattern.start.push_back(int(pattern.index.size()));
+        }
+        const Matrix matrix{MatrixType::real_general, pattern, values.data()};
+        const Preprocessing found = preprocess(matrix, {.type = matrix.type, .matching = Plan::Matching::pairs, .scaling = true});
+        const auto row_of = [&](int j) { return found.matched_row.empty() ? j : found.matched_row[j]; };
+        bool stays = true;
+        for (int j = 0; j < n; ++j) stays = stays && row_of(j) == j;
+        EXPECT_EQ(found.blocks.has_value(), stays) << lost;
     }
 }

@@ -150,6 +150,15 @@ Matching match_general(const Matrix& matrix, int leading, std::span<const int> b
     return matching;
 }
 
+/// Rows of singular matrices may get columns where they have no entry, in other blocks.
+bool leaves_blocks(const DiagonalBlocks& blocks, std::span<const int> row_of)
+{
+    if (blocks.of.empty()) return false;
+    int others = 0;
+    for (std::size_t j = 0; j < row_of.size(); ++j) others += blocks.of[row_of[j]] != blocks.of[j];
+    return others > 0;
+}
+
 /// Matches the leading block; Schur equations stay as they are. blocks: see Preprocessing.
 Matching match(const Matrix& matrix, const Plan& plan, const std::optional<DiagonalBlocks>& blocks)
 {
@@ -241,6 +250,7 @@ Preprocessing preprocess(const Matrix& matrix, const Plan& plan)
         Preprocessing result;
         result.blocks = blocks_for_any_matching(matrix, plan);
         Matching matching = match(matrix, plan, result.blocks);
+        if (result.blocks && leaves_blocks(*result.blocks, matching.row_of)) result.blocks.reset();
         if (is_symmetric(plan.type)) result.partner = find_pairs(matrix, matching.row_of);
         else if (!std::ranges::is_sorted(matching.row_of)) result.matched_row = matching.row_of;
         result.scaling = scaling_of(std::move(matching), plan);
