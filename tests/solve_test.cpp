@@ -264,6 +264,26 @@ TEST(Solve, PartialSolvesAreAsGoodAsWholeOnes)
         }
 }
 
+/// The pivot that replaces 0 leaves errors of 10^-7 where the solution is 0.
+TEST(Solve, PartialSolvesLoseNoDigitsToReplacedPivots)
+{
+    for (const int type : {-2, -4, 6})
+        for (const int mode : {1, 2}) {
+            Problem p = dense(type, 2, {0, 20, 20, 0});
+            Solver solver(type);
+            solver.iparm(10) = 8;
+            solver.iparm(11) = solver.iparm(13) = solver.iparm(21) = 0;
+            solver.iparm(31) = mode;
+            solver.perm = {1, 1};
+            ASSERT_EQ(solver.call(12, p), 0);
+            Vector b(2 * p.parts()), x;
+            b[p.parts()] = 1;
+            ASSERT_EQ(solver.call(33, p, b, x), 0);
+            EXPECT_NEAR(x[0], 0.05, 1e-11) << type;
+            EXPECT_NEAR(x[p.parts()], 0, 1e-11) << type;
+        }
+}
+
 /// A pivot is replaced that nothing else depends on.
 TEST(Solve, BesideSchurComplementIsAsGoodAsWhole)
 {

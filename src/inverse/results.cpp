@@ -41,6 +41,13 @@ public:
         return change() <= much;
     }
 
+    /// Whether solutions that nobody refines are right. Errors must not hide behind large unknowns, and not only those that add up count.
+    bool has_solutions()
+    {
+        fit_sizes(sizes_, matrix_, factor_.scaling ? 1 : 6);
+        return change() <= (single_ ? 1e-2 : 1e-7);
+    }
+
     /// Whether the equations hold that has_determinant() solved last. It then was A, nearly singular, that made much of rounding errors.
     bool has_solution() { return factor_.summary.perturbed == 0 && misfit(leading_, true) <= (single_ ? 1e-6 : 1e-13); }
 
@@ -153,7 +160,7 @@ bool has_sound_pivots(const Analysis& a, const Factor& factor, const std::option
     const bool real = factor.type == MatrixType::real_symmetric;
     if (s.perturbed > 0) return false;
     if (real && (s.positive == 0 || s.negative == 0)) return true;
-    const double least = wanted.schur ? 1e-5 : 1e-7;
+    const double least = wanted.schur ? 1e-5 : factor.options.single_precision ? 1e-4 : 1e-7;
     const bool even = real ? s.least_pivot > least * s.largest_pivot : has_even_pivots(factor, known ? *known : determinant(a, factor), least);
     return even && (!wanted.schur || has_schur_digits(a, factor));
 }
@@ -242,7 +249,7 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
 
 bool solves_unaided(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
-    return is_positive(factor.type) || has_sound_pivots(analysis, factor, {}, {}) || Trial(matrix, analysis, factor, threads).has_determinant();
+    return is_positive(factor.type) || has_sound_pivots(analysis, factor, {}, {}) || Trial(matrix, analysis, factor, threads).has_solutions();
 }
 
 } // namespace vx
