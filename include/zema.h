@@ -1633,7 +1633,9 @@ extern const precon parildlt_class;
 /* ---- Sparse approximate inverses ----------------------------------------------------------------------------------------- */
 
 /* Real matrices M near the inverse. Each column makes |A m - e| least with entries in a few rows: those where A has some in this
- * column (SPAIONE, by some steps of LSQR or exactly), or n_diag on each side of the diagonal (SPAINDIAG). */
+ * column (SPAIONE, by some steps of LSQR or exactly), or n_diag on each side of the diagonal (SPAINDIAG), for which the matrix needs
+ * 2 n_diag + 1 rows. Not for matrices with a full row or column: with these, SPAIONE and the factorized inverses below take time
+ * that grows with the square of the order. */
 precon *precon_spaione_create(void);
 int precon_spaione_setup_sparse(precon *P, smat *A);
 int precon_spaione_setup_dense(precon *P, smat *A);

@@ -58,39 +58,42 @@ TEST(IncompleteLu, WithoutFillIsExactForTridiagonalMatrices)
 
 TEST(IncompleteLu, WithoutFillKeepsToThePlacesOfTheMatrix)
 {
-    constexpr int n = 30;
-    double lu[n][n] = {};                                       // dense, with zeros where the matrix has no entry
-    bool is_entry[n][n] = {};
-    Indices ia{0}, ja;
-    Values a;
-    for (int i = 0; i < n; ++i) {
-        for (int j = 0; j < n; ++j) {
-            if (i != j && (3 * i + 7 * j) % 5 != 0) continue;   // hardly any has its mirror image
-            is_entry[i][j] = true;
-            lu[i][j] = i == j ? 9 : 1 + (i + 2 * j) % 3;
-            ja.push_back(unsigned(j));
-            a.push_back(lu[i][j]);
+    const struct { int n; bool (*has)(int i, int j); } patterns[] = {
+        {30, [](int i, int j) { return (3 * i + 7 * j) % 5 == 0; }},                    // hardly any has its mirror image
+        {200, [](int i, int j) { return i == 0 || j == 0 || j == i + 5; }},             // the first ones are full
+    };
+    for (const auto& [n, has] : patterns) {
+        std::vector<Values> lu(n, Values(n));                       // dense, with zeros where the matrix has no entry
+        Indices ia{0}, ja;
+        Values a;
+        for (int i = 0; i < n; ++i) {
+            for (int j = 0; j < n; ++j) {
+                if (i != j && !has(i, j)) continue;
+                lu[i][j] = i == j ? n : 1 + (i + 2 * j) % 3;
+                ja.push_back(unsigned(j));
+                a.push_back(lu[i][j]);
+            }
+            ia.push_back(unsigned(ja.size()));
         }
-        ia.push_back(unsigned(ja.size()));
-    }
-    for (int i = 0; i < n; ++i)
-        for (int k = 0; k < i; ++k) {
-            if (!is_entry[i][k]) continue;
-            lu[i][k] /= lu[k][k];
-            for (int j = k + 1; j < n; ++j)
-                if (is_entry[i][j]) lu[i][j] -= lu[i][k] * lu[k][j];
+        for (int i = 0; i < n; ++i)
+            for (int k = 0; k < i; ++k) {
+                if (!has(i, k)) continue;
+                lu[i][k] /= lu[k][k];
+                for (int j = k + 1; j < n; ++j)
+                    if (i == j || has(i, j)) lu[i][j] -= lu[i][k] * lu[k][j];
+            }
+        std::vector<double> x(n, 1);
+        for (int i = 0; i < n; ++i)
+            for (int k = 0; k < i; ++k) x[i] -= lu[i][k] * x[k];
+        for (int i = n; i-- > 0;) {
+            for (int k = i + 1; k < n; ++k) x[i] -= lu[i][k] * x[k];
+            x[i] /= lu[i][i];
         }
-    std::vector<double> x(n, 1);
-    for (int i = 0; i < n; ++i)
-        for (int k = 0; k < i; ++k) x[i] -= lu[i][k] * x[k];
-    for (int i = n; i-- > 0;) {
-        for (int k = i + 1; k < n; ++k) x[i] -= lu[i][k] * x[k];
-        x[i] /= lu[i][i];
+        const Matrix A = matrix(0, n, ia, ja, a);
+        const Preconditioner M(precon_ilu0_create());
+        ASSERT_EQ(precon_setup(M.get(), A.get()), 1);
+        expect_near(values(Vector(precon_solve(nullptr, M.get(), vector(Values(n, 1)).get()))), x, 1e-12);
     }
-    const Matrix A = matrix(0, n, ia, ja, a);
-    const Preconditioner M(precon_ilu0_create());
-    ASSERT_EQ(precon_setup(M.get(), A.get()), 1);
-    expect_near(values(Vector(precon_solve(nullptr, M.get(), vector(Values(n, 1)).get()))), x, 1e-12);
 }
 
 TEST(IncompleteLu, BringsLargeEntriesToTheDiagonal)

@@ -91,12 +91,20 @@ private:
     {
         const int* const column = column_.data();
         const V *const lower = values_.lower.data(), *const upper = values_.upper.data();
+        const auto subtract_place = [&](std::size_t e) {
+            sum_[column[e]].upper -= l * upper[e];
+            sum_[column[e]].lower -= u * lower[e];
+        };
+        if (known && end - first > 32 * std::size_t(count_)) {      // a long row would take part in full each time
+            for (const int* j = place_.data(); j != place_.data() + count_; ++j)
+                if (const int* const found = std::lower_bound(column + first, column + end, *j); found != column + end && *found == *j)
+                    subtract_place(std::size_t(found - column));
+            return;
+        }
         for (std::size_t e = first; e < end; ++e) {
-            const int j = column[e];
-            if (known && used_[j] == none) continue;
-            if (!known) touch(j, in_upper);
-            sum_[j].upper -= l * upper[e];
-            sum_[j].lower -= u * lower[e];
+            if (known && used_[column[e]] == none) continue;
+            if (!known) touch(column[e], in_upper);
+            subtract_place(e);
         }
     }
 
