@@ -424,6 +424,19 @@ TEST(IterativeMode, ErrorsMeanThatTheResidualIsLarge)
     }
 }
 
+TEST(IterativeMode, FailuresLeaveNothingWorseThanTheBeginning)
+{
+    Problem p = grid(-2, 130, 130, 1, 3.2);             // short waves
+    std::vector<double> b(p.n, 1), x;
+    Solver s(-2, 1, true);
+    s.dparm(3) = 100;
+    EXPECT_LT(s.call(13, p, b, x), 0);
+    EXPECT_LE(s.dparm(34), 1);
+    double left = 0;
+    for (const double y : p.times(x)) left += (1 - y) * (1 - y);
+    EXPECT_LE(left, 1.000001 * p.n);
+}
+
 TEST(IterativeMode, ResidualsOfHugeSolutionsAreExact)
 {
     for (int k = 1; k < 300; ++k) {

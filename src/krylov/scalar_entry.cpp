@@ -410,11 +410,21 @@ template <class T>
 IterativeSolver::Column IterativeSolver::solve_patiently(const zema_pars& rules, const IterativeCall& call, const System<T>& A,
                                                          std::span<const T> b, std::span<T> x)
 {
-    const Column column = solve_column(rules, A, b, x);
+    if (largest(b) == 0 || !(A.residual(x, b) <= 1)) std::fill(x.begin(), x.end(), T());
+    const std::vector<T> guess(x.begin(), x.end());
+    const auto solve = [&, start = A.residual(x, b)] {
+        Column column = solve_column(rules, A, b, x);
+        if (column.status != solved && !(column.residual <= start)) {       // it led away from the solution
+            std::copy(guess.begin(), guess.end(), x.begin());
+            column.residual = start;
+        }
+        return column;
+    };
+    const Column column = solve();
     if (is_accurate(rules, column.residual) || !may_be_patient()) return column;
     M_->iparam[mode_patient] = 1;
     build<T>(rules, call);
-    return solve_column(rules, A, b, x);
+    return solve();
 }
 
 /// Rows that wait can do harm. When they did, a factor without them is worth a try.
@@ -426,7 +436,6 @@ bool IterativeSolver::may_be_patient() const
 template <class T>
 IterativeSolver::Column IterativeSolver::solve_column(const zema_pars& rules, const System<T>& A, std::span<const T> b, std::span<T> x)
 {
-    if (largest(b) == 0 || !(A.residual(x, b) <= 1)) std::fill(x.begin(), x.end(), T());
     std::vector<T> answer(x.begin(), x.end());
     vec best = view(std::span<T>(answer));
     Options options;
