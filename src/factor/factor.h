@@ -46,6 +46,7 @@ struct Reserve {
     std::mutex mutex;
     bool tried = false;
     std::shared_ptr<const SecondFactor> factor;     // null: there is none
+    int hopeless = 0;                               // pivots that were replaced when the last one showed that the matrix is nearly singular
 };
 
 /// The numerical factor of one matrix number. Solves only read it, so threads may share it.

@@ -155,6 +155,7 @@ void factorize(const Job& job, Factor& factor)
 
     const bool again = factor.holds == Factor::Holds::factor && factor.scaling == scaling && active.empty();
     factor.holds = Factor::Holds::nothing;
+    const int hopeless = factor.reserve ? factor.reserve->hopeless : 0;
     factor.reserve.reset();
     factor.beside_schur.reset();
     factor.type = type;
@@ -185,7 +186,10 @@ void factorize(const Job& job, Factor& factor)
         });
     });
     factor.summary = summarize(a, factor);
-    if (factor.summary.perturbed > 0) factor.reserve = std::make_shared<Reserve>();
+    if (factor.summary.perturbed > 0) {
+        factor.reserve = std::make_shared<Reserve>();
+        factor.reserve->hopeless = hopeless;
+    }
     factor.holds = Factor::Holds::factor;
 }
 

@@ -391,7 +391,7 @@ bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& f
     const bool some_off = std::ranges::any_of(fits, [](const Fit& fit) { return fit.backward > off; });
     bool solved = std::ranges::none_of(fits, [&](const Fit& fit) { return standard.is_useless(fit); });
     if (replaced || !solved) solved = are_solutions(matrix, product, standard, options.transposed, b, x, fits);
-    if (solved && !some_off && is_well_matched(analysis, factor)) return true;
+    if (solved && is_well_matched(analysis, factor) && (!some_off || was_hopeless(factor))) return true;
     if (replaced ? standard.holds(fits) : solved) return true;
     const std::shared_ptr<const SecondFactor> other = second_factor(matrix, analysis, factor, options.threads);
     // Rounding errors leave a tiny pivot where a singular matrix has none, and solutions grow until they explain the right-hand side. They

@@ -167,8 +167,19 @@ std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const An
     };
     if (!factor.reserve) return find();
     const std::lock_guard lock(factor.reserve->mutex);
-    if (!std::exchange(factor.reserve->tried, true)) factor.reserve->factor = find();
+    if (!std::exchange(factor.reserve->tried, true)) {
+        factor.reserve->factor = find();
+        factor.reserve->hopeless = factor.reserve->factor && !factor.reserve->factor->even ? factor.summary.perturbed : 0;
+    }
     return factor.reserve->factor;
+}
+
+bool was_hopeless(const Factor& factor)
+{
+    if (!factor.reserve) return false;
+    const std::lock_guard lock(factor.reserve->mutex);
+    const int replaced = factor.summary.perturbed, before = factor.reserve->hopeless;
+    return !factor.reserve->tried && replaced > before / 2 && replaced / 2 < before;
 }
 
 } // namespace vx
