@@ -284,6 +284,21 @@ TEST(Solve, PartialSolvesLoseNoDigitsToReplacedPivots)
         }
 }
 
+/// The scaling of the first values says nothing about the size of later solutions.
+TEST(Solve, PartialSolvesFollowNewValues)
+{
+    Problem first = dense(-2, 3, {1, 1000, 1000, 1000, 1e-3, 0, 1000, 0, 1e-3}), later = dense(-2, 3, {0, 1, 1, 1, 0, 0, 1, 0, -1});
+    Solver s(-2);
+    s.iparm(11) = s.iparm(13) = s.iparm(21) = s.iparm(31) = 1;
+    s.perm = {0, 1, 1};
+    ASSERT_EQ(s.call(12, first), 0);
+    ASSERT_EQ(s.call(22, later), 0);
+    Vector b{0, 2, 1}, x;
+    ASSERT_EQ(s.call(33, later, b, x), 0);
+    EXPECT_NEAR(x[1], -1, 1e-9);
+    EXPECT_NEAR(x[2], 1, 1e-9);
+}
+
 /// A pivot is replaced that nothing else depends on.
 TEST(Solve, BesideSchurComplementIsAsGoodAsWhole)
 {

@@ -41,10 +41,12 @@ public:
         return change() <= much;
     }
 
-    /// Whether solutions that nobody refines are right. Errors must not hide behind large unknowns, and not only those that add up count.
+    /// Whether solutions that nobody refines are right. Errors must not hide behind large unknowns, and not only those that add up count. A scaling
+    /// is no measure: it may be that of older values.
     bool has_solutions()
     {
-        fit_sizes(sizes_, matrix_, factor_.scaling ? 1 : 6);
+        sizes_ = all_equal(a_.n, 1);
+        fit_sizes(sizes_, matrix_, 6);
         return change() <= (single_ ? 1e-2 : 1e-7);
     }
 
