@@ -202,12 +202,13 @@ template <class T> struct IterativeSolver::System : Operator<T> {
     /// ‖b - A x‖ / ‖b‖, or ‖b - A x‖ for b = 0.
     double residual(std::span<const T> x, std::span<const T> b) const
     {
+        const double size = norm(b);
+        if (std::ranges::all_of(x, [](T value) { return value == T(0); })) return size == 0 ? 0 : size / size;     // NaN for such a b
         std::vector<T> r(b.size());
         std::vector<double> sizes(b.size());            // |b| + |A| |x|
         Fit fit;
         plain_.residual(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<const double*>(b.data()),
                        reinterpret_cast<double*>(r.data()), &fit, sizes.data());
-        const double size = norm(b);
         const bool doubtful = norm(sizes) > 1e8 * size && size > 0;      // a huge x may lack more than such a difference tells
         return (doubtful ? exact_difference(x, b) : norm(r)) / (size == 0 ? 1 : size);
     }
