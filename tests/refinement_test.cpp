@@ -278,11 +278,15 @@ TEST(Refinement, FactorizesAnewWhereReplacedPivotsLeaveNothing)
 /// On regular grids all neighbours are as good a match as any, and what one matching leaves cancels out.
 TEST(Refinement, SolvesWavesOnRegularGrids)
 {
-    struct { int type, width, height; double diagonal; } const cases[] = {{11, 16, 17, 0}, {11, 27, 27, 0.5}, {11, 61, 62, 0}, {13, 31, 32, 0}};
+    struct { int type, width, height; double diagonal; int perturbation; } const cases[] = {
+        {11, 16, 17, 0, 12}, {11, 27, 27, 0.5, 12}, {11, 61, 62, 0, 12}, {11, 61, 62, 0, 5}, {13, 31, 32, 0, 12},
+    };
     for (const auto& c : cases) {
         Problem p = grid(c.type, c.width, c.height, 1, c.diagonal);
         Vector b = random_vector(std::size_t(p.n) * p.parts()), x;
-        EXPECT_EQ(Solver(c.type).call(13, p, b, x), 0) << c.type << " with " << p.n;
+        Solver s(c.type);
+        s.iparm(10) = c.perturbation;
+        EXPECT_EQ(s.call(13, p, b, x), 0) << c.type << " with " << p.n;
         EXPECT_LT(residual(p, x, b), 1e-11);
     }
 }

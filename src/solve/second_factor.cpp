@@ -87,13 +87,13 @@ template <class Find> std::unique_ptr<SecondFactor> if_possible(const Find& find
 }
 
 /// The part of a random right-hand side that one solve leaves, in the given units of the equations.
-double misfit(const Matrix& matrix, const SecondFactor& other, const std::vector<double>& unit, int threads)
+double misfit(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const std::vector<double>& unit, int threads)
 {
     const std::size_t parts = vx::parts(matrix.type), length = unit.size() * parts;
     std::vector<double> b(length), x(length);
     std::uint32_t random = 1;
     for (std::size_t i = 0; i < length; ++i) b[i] = ((random = random * 1664525 + 1013904223) >> 31 ? 1 : -1) * unit[i / parts];
-    solve(*other.analysis, other.factor, {.threads = threads}, 1, b.data(), x.data());
+    solve(analysis, factor, {.threads = threads}, 1, b.data(), x.data());
     Product(matrix, false, threads).residual(1, x.data(), b.data(), b.data());
     for (std::size_t i = 0; i < length; ++i) b[i] /= unit[i / parts];
     const double rest = square_norm(std::int64_t(length), b.data());
@@ -102,16 +102,17 @@ double misfit(const Matrix& matrix, const SecondFactor& other, const std::vector
 
 /// Where many entries have the same size, as on regular grids, one matching is as good as the next, and with most of them pivots cancel out. So a
 /// general factor that had to replace some is compared with one that leaves the rows where they are.
-std::unique_ptr<SecondFactor> factorize_unmatched(const Matrix& matrix, const SecondFactor& matched, int threads)
+std::unique_ptr<SecondFactor> factorize_unmatched(const Matrix& matrix, const Analysis& analysis, const Factor& matched, int threads)
 {
     constexpr int perturbation = 8;
-    if (!is_general(matched.factor.type) || matched.analysis->matched_row.empty() || matched.factor.summary.perturbed == 0) return nullptr;
+    if (!is_general(matched.type) || analysis.matched_row.empty() || matched.summary.perturbed == 0) return nullptr;
     return if_possible([&] {
         const General general(matrix);
         Sizes sizes = all_equal(matrix.rows.n, 1);
         fit_sizes(sizes, general, 10);
-        auto found = factorize_anew(Plan::Matching::none, scaling_by_sizes(sizes), general, *matched.analysis, matched.factor, threads, perturbation);
-        const bool better = found && misfit(general, *found, sizes.row, threads) < misfit(general, matched, sizes.row, threads);
+        auto found = factorize_anew(Plan::Matching::none, scaling_by_sizes(sizes), general, analysis, matched, threads, perturbation);
+        const bool better = found && misfit(general, *found->analysis, found->factor, sizes.row, threads) <
+                                         misfit(general, analysis, matched, sizes.row, threads);
         return better ? std::move(found) : nullptr;
     });
 }
@@ -158,12 +159,15 @@ std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const An
             other = std::move(next);
         }
         if (other && other->even) return other;
-        auto plain = other ? factorize_unmatched(matrix, *other, threads) : nullptr;
-        if (!plain) return other;
-        plain->even = is_even(*plain);
-        plain->factor.reserve = std::make_shared<Reserve>();
-        plain->factor.reserve->tried = true;        // a matching, which it has none of, would lead back
-        return plain;
+        if (auto plain = factorize_unmatched(matrix, other ? *other->analysis : analysis, other ? other->factor : factor, threads)) {
+            plain->even = is_even(*plain);
+            other = std::move(plain);
+        }
+        if (other) {
+            other->factor.reserve = std::make_shared<Reserve>();
+            other->factor.reserve->tried = true;        // nothing is left
+        }
+        return other;
     };
     if (!factor.reserve) return find();
     const std::lock_guard lock(factor.reserve->mutex);
