@@ -484,6 +484,18 @@ TEST(Refinement, SolvesSmallEquationsAfterMatchedPivotsWereReplaced)
     for (int i = 0; i < p.n; ++i) EXPECT_NEAR(x[i] / expected[i], 1, 1e-12) << i;
 }
 
+/// Its factor is useless: with it, anything looks like the rounding errors of other equations, even an x that leaves nearly all of b.
+TEST(Refinement, TakesNoLargeResidualForRoundingErrors)
+{
+    Problem p = from_entries(3, 5, {{0, 0, {0, 0.18}}, {0, 1, 0}, {1, 0, {1.8193524024213226e-14, -5.2050659226650294e-14}},
+                                    {1, 1, {-2.2712703491259083e-08, 2.2712703491259083e-08}}, {1, 2, {1.2697473671869568e-06, 1.2697473671869568e-06}},
+                                    {1, 3, {0, -1.1949210323774894e-09}}, {2, 1, -6.3831868348626936e-10}, {2, 2, 0}, {2, 4, -7.930960929134646e-15},
+                                    {3, 1, {-1.1949210323774894e-09, 1.1949210323774894e-09}}, {3, 3, 0}, {3, 4, 0}, {4, 2, 0},
+                                    {4, 3, {6.3604257008108699e-23, 6.3604257008108699e-23}}, {4, 4, {9.3787042547588691e-05, -1.0146410186650319e-4}}});
+    Vector b{0, -0.52, -1, -0.41, -0.33, -0.18, 0.47, -1, 0.58, 0.89}, x;
+    if (Solver(3).call(13, p, b, x) == 0) EXPECT_LT(worst_equation(p, x, b), 1e-9);
+}
+
 TEST(Refinement, KeepsTinyRightHandSidesInSinglePrecision)
 {
     Solver s(-2);

@@ -258,6 +258,7 @@ private:
     {
         product_.residual(1, x, b, r_.data(), &fit, sizes_.data());
         if (little == 0 || !std::isfinite(fit.backward)) return;
+        if (2 * fit.residual > fit.right_side) return;          // a useless factor takes anything for noise
         if (units_.empty()) find_units();
         if (graded_) return;
         double residual = 0, size = 0;
