@@ -496,6 +496,21 @@ TEST(Refinement, TakesNoLargeResidualForRoundingErrors)
     if (Solver(3).call(13, p, b, x) == 0) EXPECT_LT(worst_equation(p, x, b), 1e-9);
 }
 
+/// A replaced pivot leaves the third equation wholly off. Only the units that a matching gave to other blocks make that look like a rounding error.
+TEST(Refinement, TellsErrorsFromNoiseWhateverUnitsOtherBlocksHave)
+{
+    Problem first = from_entries(11, 4, {{0, 0, -1e-13}, {1, 0, -1.8e+13}, {1, 1, -3.9e+34}, {1, 2, -0.00031}, {2, 0, 9e+03},
+                                         {2, 1, -3.5e+16}, {2, 2, -1.1e-06}, {3, 1, 8.8e+06}, {3, 3, 6.1e+08}});
+    Problem p = from_entries(11, 4, {{0, 0, -0x1p-33}, {1, 0, -0x1p40}, {1, 1, -0x1p96}, {1, 2, 256}, {2, 0, 2},
+                                     {2, 1, 0x1p57}, {2, 2, 0x1p-31}, {3, 1, -0x1p39}, {3, 3, -0x1p17}});
+    const Vector expected{0x1.8p-39, -0x1.2p-93, 0x1p-7, -0x1p-16};
+    Vector b = p.times(expected), x;
+    Solver s(11);
+    ASSERT_EQ(s.call(11, first), 0);
+    ASSERT_EQ(s.call(23, p, b, x), 0);
+    for (int i = 0; i < p.n; ++i) EXPECT_NEAR(x[i] / expected[i], 1, 1e-12) << i;
+}
+
 TEST(Refinement, KeepsTinyRightHandSidesInSinglePrecision)
 {
     Solver s(-2);

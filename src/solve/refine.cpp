@@ -273,7 +273,8 @@ private:
             fit.backward = std::min(fit.backward, ratio(residual, size));
     }
 
-    /// Whether what is left changes x no more than rounding errors of all equations would do, each in proportion to its size.
+    /// Whether what is left changes x no more than rounding errors of all equations would do, each in proportion to its size: as a whole, and
+    /// about so in each unknown, since units of blocks that don't depend on each other can't be compared.
     bool is_noise() const
     {
         Buffer<double> change(length_), error(length_);
@@ -282,13 +283,18 @@ private:
             random = random * 1664525 + 1013904223;
             error[i] = (random >> 31 ? 1 : -1) * (0.5 + (random & 0xffff) * 0x1p-17) * sizes_[i >> int(complex_)];
         }
-        const auto solution_size = [this](const double* right_side, double* x) {
-            solve_(right_side, x);
-            double largest = 0;
-            for (std::int64_t i = 0; i < n_; ++i) largest = std::max(largest, modulus(x, i) * weights_[i]);
-            return largest;
-        };
-        return solution_size(r_.data(), change.data()) <= standard_.rounding() * solution_size(error.data(), error.data());
+        solve_(r_.data(), change.data());
+        solve_(error.data(), error.data());
+        constexpr double lucky = 100;           // errors of several equations may cancel out in an unknown
+        double most = 0, usual = 0;
+        bool everywhere = true;
+        for (std::int64_t i = 0; i < n_; ++i) {
+            const double own = modulus(change.data(), i), likely = standard_.rounding() * modulus(error.data(), i);
+            everywhere = everywhere && own <= lucky * likely;
+            most = std::max(most, own * weights_[i]);
+            usual = std::max(usual, likely * weights_[i]);
+        }
+        return everywhere && most <= usual;
     }
 
     /// Takes as long as some solves of very sparse matrices. The factor's scaling is a good start.
