@@ -14,6 +14,7 @@
 #include "dense/ldl.h"
 #include "inverse/single_entries.h"
 #include "solve/refine.h"
+#include "solve/second_factor.h"
 #include "sparse/permutation.h"
 #include "sparse/values.h"
 #include "symbolic/structure.h"
@@ -193,6 +194,35 @@ template <class Work> void with_factor_on_file(Factor& factor, Work&& work)
     restore();
 }
 
+/// Solves with the factor for many right-hand sides. Where they take many steps and end with a second factor, it serves the later ones at once.
+class ColumnSolver {
+public:
+    ColumnSolver(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
+        : matrix_(matrix), analysis_(analysis), factor_(factor), threads_(threads) {}
+
+    /// Whether each column has a solution.
+    bool solve(int columns, const double* b, double* x)
+    {
+        constexpr int many = 10;                                // steps a column
+        if (other_ && !solve_with(*other_->analysis, other_->factor, columns, b, x).diverged) return true;
+        const RefineResult found = solve_with(analysis_, factor_, columns, b, x);
+        if (!found.diverged && found.steps > many * columns) other_ = known_second_factor(factor_);
+        return !found.diverged;
+    }
+
+private:
+    RefineResult solve_with(const Analysis& analysis, const Factor& factor, int columns, const double* b, double* x) const
+    {
+        return solve_refined(matrix_, analysis, factor, {.threads = threads_}, {}, columns, b, x);
+    }
+
+    const Matrix& matrix_;
+    const Analysis& analysis_;
+    const Factor& factor_;
+    int threads_;
+    std::shared_ptr<const SecondFactor> other_;
+};
+
 /// Columns of the inverse from solves, which are refined. Selected inversion isn't: its errors grow with the square of what stands next to a
 /// small pivot, and go on to all that was eliminated earlier.
 class KnownColumns {
@@ -221,12 +251,13 @@ public:
         }
 
         constexpr std::size_t together = 8;
+        ColumnSolver solver(matrix, analysis, factor, threads);
         std::vector<double> b(std::min(together, columns.size()) * length), x(b.size());
         for (std::size_t first = 0; first < columns.size(); first += together) {
             const std::size_t count = std::min(columns.size() - first, together);
             std::ranges::fill(b, 0);
             for (std::size_t c = 0; c < count; ++c) b[c * length + std::size_t(columns[first + c]) * parts_] = 1;
-            solved_ &= !solve_refined(matrix, analysis, factor, {.threads = threads}, {}, int(count), b.data(), x.data()).diverged;
+            solved_ &= solver.solve(int(count), b.data(), x.data());
             for (std::size_t c = 0; c < count; ++c) keep(&x[c * length], places[first + c]);
         }
     }

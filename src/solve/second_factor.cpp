@@ -178,6 +178,13 @@ std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const An
     return factor.reserve->factor;
 }
 
+std::shared_ptr<const SecondFactor> known_second_factor(const Factor& factor)
+{
+    if (!factor.reserve) return nullptr;
+    const std::lock_guard lock(factor.reserve->mutex);
+    return factor.reserve->factor;
+}
+
 bool was_hopeless(const Factor& factor)
 {
     if (!factor.reserve) return false;

@@ -26,7 +26,10 @@ std::unique_ptr<SecondFactor> factorize_like(const std::shared_ptr<const Analysi
 /// The last one that could be tried until pivots were even, for solves, which keep it for later ones where pivots were replaced.
 std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
 
-/// Whether that one, for an earlier matrix with about as many replaced pivots, showed nothing but that it was nearly singular. Optimisers have many
+/// That one, if a solve has already needed it; else null.
+std::shared_ptr<const SecondFactor> known_second_factor(const Factor& factor);
+
+/// Whether the last one, for an earlier matrix with about as many replaced pivots, showed nothing but that it was nearly singular. Optimisers have many
 /// such matrices in a row.
 bool was_hopeless(const Factor& factor);
 
