@@ -231,7 +231,7 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
     if ((!wanted.determinant && !wanted.schur) || is_positive(factor.type)) return true;
     const int replaced = factor.summary.perturbed;
     factor.rough = wanted.schur;
-    if (replaced > factor.unmended / 2 && replaced / 2 < factor.unmended) return false;         // callers hear of these pivots anyway
+    if (are_alike(replaced, factor.unmended)) return false;         // callers hear of these pivots anyway
     const Results found = find_results(matrix, analysis, factor, determinant, wanted, threads);
     if (found.from) {
         if (wanted.determinant) determinant = found.determinant;

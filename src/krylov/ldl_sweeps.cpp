@@ -1,7 +1,6 @@
 #include "krylov/ldl_sweeps.h"
 
 #include <numeric>
-#include <type_traits>
 
 #include "base/threads.h"
 #include "krylov/sparse_dot.h"
@@ -84,10 +83,6 @@ LdlSweeps<T>::LdlSweeps(Sparse<T> A, LdlFactor<T, V>& factor) : single_(!std::is
     for (std::size_t k = 0; k < rows_.size(); ++k) position[rows_[k]] = int(k);
     if (split_ > 0) apart_.resize(std::size_t(tasks) * (n - split_));
 
-    const auto for_each_column = [&](auto&& visit) {
-        for (const int k : sorted)
-            if (column[k] >= 0) visit(factor.columns[column[k]]);
-    };
     std::size_t places = 0, values = 0;
     pivots_.reserve(factor.columns.size());
     for (int t = 0; t <= tasks; ++t) {
@@ -103,29 +98,28 @@ LdlSweeps<T>::LdlSweeps(Sparse<T> A, LdlFactor<T, V>& factor) : single_(!std::is
     }
     first_[tasks + 1] = pivots_.size();
 
-    // One after the other, so that never all of both factors is there.
-    const auto pack_values = [&](auto& packed) {
-        packed = std::remove_reference_t<decltype(packed)>(values);
-        std::size_t at = 0;
-        for_each_column([&](const auto& c) {
-            const int width = 1 + c.wide;
-            pack(c, position, [&](int i, int to, int) {
-                for (int k = 0; k < width; ++k) packed[at + to * width + k] = c.value[k * c.size + i];
-            });
-            at += c.size * width;
-        });
-    };
-    if (single_) pack_values(single_value_);
-    else pack_values(value_);
-    factor.values = {};
+    const auto column_of = [&](const Pivot& pivot) -> const auto& { return factor.columns[column[sorted[pivot.at]]]; };
+    if (single_) pack_values(single_value_, values, position, column_of);
+    else pack_values(value_, values, position, column_of);
+    factor.values = {};             // before there is room for the rows, so that never all of both factors is there
     place_ = Buffer<int>(places);
-    Pivot* pivot = pivots_.data();
-    for_each_column([&](const auto& c) {
-        pivot->inner = pack(c, position, [&](int, int to, int row) { place_[pivot->place + to] = row; });
-        ++pivot;
-    });
+    for (Pivot& pivot : pivots_)
+        pivot.inner = pack(column_of(pivot), position, [&](int, int to, int row) { place_[pivot.place + to] = row; });
     factor.rows = {};
     factor.columns = {};
+}
+
+template <class T> template <class V>
+void LdlSweeps<T>::pack_values(Buffer<V>& packed, std::size_t count, const std::vector<int>& position, const auto& column_of) const
+{
+    packed = Buffer<V>(count);
+    for (const Pivot& pivot : pivots_) {
+        const auto& c = column_of(pivot);
+        const int width = 1 + c.wide;
+        pack(c, position, [&](int i, int to, int) {
+            for (int k = 0; k < width; ++k) packed[pivot.value + to * width + k] = V(c.value[k * c.size + i]);
+        });
+    }
 }
 
 /// Calls put(i, to, row) for each entry i of a column: where it comes to stand in it, and the position of its row. Returns how many are within

@@ -34,6 +34,7 @@ private:
         T d, e, f;                      // the inverse
     };
 
+    template <class V> void pack_values(Buffer<V>& packed, std::size_t count, const std::vector<int>& position, const auto& column_of) const;
     template <class Column, class Put> int pack(const Column& c, const std::vector<int>& position, Put&& put) const;
     template <class V> void forward(const V* values, T* x, int threads) const;
     template <class V> void backward(const V* values, T* x, int threads) const;

@@ -411,9 +411,13 @@ template <class T>
 IterativeSolver::Column IterativeSolver::solve_patiently(const zema_pars& rules, const IterativeCall& call, const System<T>& A,
                                                          std::span<const T> b, std::span<T> x)
 {
-    if (largest(b) == 0 || !(A.residual(x, b) <= 1)) std::fill(x.begin(), x.end(), T());
+    double start = A.residual(x, b);
+    if (largest(b) == 0 || !(start <= 1)) {
+        std::fill(x.begin(), x.end(), T());
+        start = A.residual(x, b);
+    }
     const std::vector<T> guess(x.begin(), x.end());
-    const auto solve = [&, start = A.residual(x, b)] {
+    const auto solve = [&] {
         Column column = solve_column(rules, A, b, x);
         if (column.status != solved && !(column.residual <= start)) {       // it led away from the solution
             std::copy(guess.begin(), guess.end(), x.begin());

@@ -166,7 +166,7 @@ Matching match(const Matrix& matrix, const Plan& plan, const std::optional<Diago
     const int n = matrix.rows.n, leading = n - plan.schur;
     const bool saddle = plan.matching == Plan::Matching::saddle || plan.matching == Plan::Matching::padded_saddle;
     Matching matching = saddle && is_symmetric(plan.type) ? match_constraints(matrix, leading, plan.threads)
-                                                          : match_general(matrix, leading, blocks ? blocks->of : std::vector<int>(), plan.threads);
+                                                          : match_general(matrix, leading, blocks ? std::span<const int>(blocks->of) : std::span<const int>(), plan.threads);
     matching.row_of.resize(n);
     std::iota(matching.row_of.begin() + leading, matching.row_of.end(), leading);
     matching.row_log.resize(n);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdint>
 #include <limits>
 #include <new>
 #include <utility>
@@ -90,9 +89,8 @@ template <class Find> std::unique_ptr<SecondFactor> if_possible(const Find& find
 double misfit(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const std::vector<double>& unit, int threads)
 {
     const std::size_t parts = vx::parts(matrix.type), length = unit.size() * parts;
-    std::vector<double> b(length), x(length);
-    std::uint32_t random = 1;
-    for (std::size_t i = 0; i < length; ++i) b[i] = ((random = random * 1664525 + 1013904223) >> 31 ? 1 : -1) * unit[i / parts];
+    std::vector<double> b = random_signs(length), x(length);
+    for (std::size_t i = 0; i < length; ++i) b[i] *= unit[i / parts];
     solve(analysis, factor, {.threads = threads}, 1, b.data(), x.data());
     Product(matrix, false, threads).residual(1, x.data(), b.data(), b.data());
     for (std::size_t i = 0; i < length; ++i) b[i] /= unit[i / parts];
@@ -189,8 +187,7 @@ bool was_hopeless(const Factor& factor)
 {
     if (!factor.reserve) return false;
     const std::lock_guard lock(factor.reserve->mutex);
-    const int replaced = factor.summary.perturbed, before = factor.reserve->hopeless;
-    return !factor.reserve->tried && replaced > before / 2 && replaced / 2 < before;
+    return !factor.reserve->tried && are_alike(factor.summary.perturbed, factor.reserve->hopeless);
 }
 
 } // namespace vx

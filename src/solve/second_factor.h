@@ -26,6 +26,9 @@ std::unique_ptr<SecondFactor> factorize_like(const std::shared_ptr<const Analysi
 /// The last one that could be tried until pivots were even, for solves, which keep it for later ones where pivots were replaced.
 std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
 
+/// Whether two matrices with so many replaced pivots are likely to be alike: what didn't help the one won't help the other.
+inline bool are_alike(int replaced, int before) { return replaced > before / 2 && replaced / 2 < before; }
+
 /// That one, if a solve has already needed it; else null.
 std::shared_ptr<const SecondFactor> known_second_factor(const Factor& factor);
 

@@ -66,9 +66,7 @@ double scale(const std::vector<double>& size, int parts, std::vector<double>& x)
 double norm_of_inverse(const Analysis& a, const Factor& factor, const Sizes& sizes, int threads)
 {
     const int parts = vx::parts(factor.type);
-    std::vector<double> x(std::size_t(a.n) * parts);
-    unsigned random = 1;
-    for (double& value : x) value = (random = random * 1664525 + 1013904223) >> 31 ? 1 : -1;
+    std::vector<double> x = random_signs(std::size_t(a.n) * parts);
     scale(sizes.row, parts, x);
     solve(a, factor, {.threads = threads}, 1, x.data(), x.data());
     const double length = scale(sizes.column, parts, x);
