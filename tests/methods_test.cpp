@@ -170,6 +170,26 @@ TEST(Methods, SolveWhatTheyAreMadeFor)
     solves("GMRES, complex", solve_gmres, Matrix<Complex>(900, 30, false, turned));
 }
 
+TEST(Methods, SolveForRightHandSidesOfAnySize)
+{
+    const auto A = grid<double>(12, 4.5);
+    smat matrix = A.record;
+    for (const char* name : {"PCG", "BICGSTAB", "QMR", "SQMR", "GMRES", "GMRESDR", "SYMMLQ", "MINRES"})
+        for (const int exponent : {-1000, -565, -530, 100, 530, 1000}) {        // the squares of most don't exist
+            SCOPED_TRACE(std::string(name) + ", 2^" + std::to_string(exponent));
+            std::vector<double> x(A.n(), 1), b = waves<double>(A.n());
+            for (double& v : b) v = std::ldexp(v, exponent);
+            vec xr = record(x), br = record(b);
+            solver* const s = solver_new(name);
+            solver_solve(s, &matrix, &xr, &br);
+            EXPECT_LE(s->residual, 1e-7);
+            for (std::vector<double>* v : {&x, &b})
+                for (double& value : *v) value = std::ldexp(value, -exponent);
+            EXPECT_LT(residual(A, x, b), 1e-7);
+            solver_free(s);
+        }
+}
+
 TEST(Methods, FollowASourceThatFlowsAway)
 {
     const Matrix<double> A(60, 60, false, [](int i, int j) { return i == j ? 3.0 : j == i - 1 ? -1.0 : 0.0; });

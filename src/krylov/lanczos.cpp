@@ -238,8 +238,9 @@ Outcome solve_minres(const Operator<double>& A, std::span<double> x, std::span<c
     for (int step = 1;; ++step) {
         if (!lanczos.step()) return finish(A_unsymmetric, step);
         const double alpha = lanczos.alpha, before = lanczos.before(), beta = lanczos.beta();
-        square += alpha * alpha + before * before + beta * beta;
+        square += alpha * alpha + beta * beta;
         if (step == 1) largest = smallest = std::abs(alpha);
+        else square += before * before;                                         // the first β is the size of b, not of A
 
         const double epsilon_before = epsilon, delta = c * dbar + s * alpha, gbar = s * dbar - c * alpha, gamma = std::hypot(gbar, beta);
         if (is_useless(gamma)) return finish(ill_conditioned, step);

@@ -10,6 +10,13 @@ namespace vx {
 
 template <class T> double norm(std::span<const T> x) { return std::sqrt(square_norm(std::int64_t(x.size()), x.data())); }
 template <class T> double norm(const std::vector<T>& x) { return norm(std::span<const T>(x)); }
+template <class T> double largest(std::span<const T> x)
+{
+    double result = 0;
+    for (const T value : x) result = std::max(result, std::abs(value));
+    return result;
+}
+template <class T> double largest(const std::vector<T>& x) { return largest(std::span<const T>(x)); }
 template <class T> T dot(const std::vector<T>& x, const std::vector<T>& y) { return dot(std::int64_t(x.size()), x.data(), y.data()); }
 
 /// r := b - A x

@@ -152,13 +152,6 @@ template <class T> void log_hessian(const Entries<T>& A)
     log::empty_line();
 }
 
-template <class T> double largest(std::span<const T> x)
-{
-    double result = 0;
-    for (const T value : x) result = std::max(result, std::abs(value));
-    return result;
-}
-
 /// The caller's matrix, numbered from 0 and with ascending columns. Its values stay where they are, unless they have to be sorted; what
 /// has to be copied goes to `own`.
 template <class T> Entries<T> numbered(const Matrix& matrix, bool triangle, Sparse<T>& own)

@@ -78,13 +78,6 @@ bool is_answer(const Options& options, double rhs_norm, double residual)
     return false;
 }
 
-template <class T> double largest(const std::vector<T>& v)
-{
-    double result = 0;
-    for (const T value : v) result = std::max(result, std::abs(value));
-    return result;
-}
-
 template <class T> void log_start(std::span<const T> x, const std::vector<T>& r, const std::vector<T>& t, double rhs_norm, double r_norm)
 {
     if (log::level() < 1) return;

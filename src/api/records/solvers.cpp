@@ -101,11 +101,30 @@ Outcome honest(Outcome outcome, const Operator<T>& A, std::span<const T> x, std:
     return outcome;
 }
 
+/// The squares of very large and very small numbers don't exist: such a right-hand side is solved with a largest value near 1.
+template <class T>
+Outcome solve_any_size(Method<T> method, const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
+{
+    const double size = largest(b);
+    const bool fits = size == 0 || !std::isfinite(size) || (size > 1e-100 && size < 1e100);
+    if (fits || options.criterion == 1 || optimiser()) return honest<T>(method(A, x, b, M, options), A, x, b, options);
+    const double unit = std::ldexp(1, std::ilogb(size));
+    std::vector<T> right(b.begin(), b.end()), answer(x.begin(), x.end()), r(b.size());
+    for (T& value : right) value /= unit;
+    for (T& value : answer) value /= unit;
+    find_residual<T>(A, answer, right, r);
+    if (!std::isfinite(norm(r))) std::ranges::fill(answer, T(0));       // no first guess for such a b
+    const Outcome outcome = honest<T>(method(A, answer, right, M, options), A, answer, right, options);
+    std::ranges::transform(answer, x.begin(), [unit](T value) { return value * unit; });
+    if (options.best)
+        for (T& value : values<T>(*options.best).first(x.size())) value *= unit;
+    return outcome;
+}
+
 template <class T> Outcome run(Method<T> method, const smat& A, vec& x, const vec& b, precon* M, const Options& options)
 {
     require(method, "This method takes real values only.");
-    const Operator<T> product = entries<T>(A);
-    return honest<T>(method(product, values<T>(x), values<T>(b), M, options), product, values<T>(x), values<T>(b), options);
+    return solve_any_size<T>(method, entries<T>(A), values<T>(x), values<T>(b), M, options);
 }
 
 Outcome run(const Methods& methods, smat* A, vec* x, vec* b, precon* M, solver* s, const Options& options)
@@ -243,12 +262,17 @@ BY_NAME(solve_bicgstab, BOTH(solve_bicgstab), maxiter, 0)
 BY_NAME(solve_qmr, BOTH(solve_qmr), maxiter, 0)
 BY_NAME(solve_sqmr, BOTH(solve_sqmr), 5, 0)
 BY_NAME(solve_pcg, BOTH(solve_pcg), maxiter, 0)
-BY_NAME(solve_pcg2, BOTH(solve_pcg2), maxiter, 0)
 BY_NAME(solve_gmres, BOTH(solve_gmres), maxiter, 100)
 BY_NAME(solve_gmresdr, {vx::solve_gmresdr}, maxiter, 50)
 BY_NAME(solve_symmlq, {vx::solve_symmlq}, maxiter, 0)
 BY_NAME(solve_minres, {vx::solve_minres}, maxiter, 0)
 #undef BY_NAME
+
+EXPORT int solve_pcg2(smat* A, vec* x, vec* b, precon* M, int maxiter, solver* s, double epsilon)
+{
+    constexpr unsigned as_it_is = 1;
+    return run(BOTH(solve_pcg2), A, x, b, M, s, {epsilon, maxiter, maxiter, as_it_is}).iterations;
+}
 
 EXPORT int solve_gs(smat* A, vec* x, vec* b, precon*, int maxiter, solver* s, double epsilon)
 {
