@@ -212,12 +212,12 @@ TYPED_TEST(CompletePivoting, ReproducesTheBlock)
     }
 }
 
-/// The kernel measures columns while it updates them; looking at every entry must find the same pivots, also among many equals.
+/// The kernel looks for pivots while it updates the block; looking at every entry must find the same pivots, also among many equals.
 TYPED_TEST(CompletePivoting, FindsWhatAFullSearchFinds)
 {
     using T = TypeParam;
     std::mt19937 random(3);
-    for (const int n : {2, 5, 60, 300}) {
+    for (const int n : {2, 5, 7, 61, 300}) {
         Square<T> a(n);
         for (T& v : a.values) {
             v = T(int(random() % 3) - 1);
