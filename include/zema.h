@@ -1270,8 +1270,8 @@ extern const precon ildltpm_class;
 
 /* ---- Block LU and block Gauss-Seidel ------------------------------------------------------------------------------------- */
 
-/* The sizes of the blocks must add up to the order of the matrix; created by name, there are three of the same size. BLOCKLU,
- * with at most four, solves with the blocks below the diagonal and ILUT for those on it. */
+/* The sizes of the blocks must add up to the order of the matrix; without any (NULL) they are equal. Created by name, there are three.
+ * BLOCKLU, with at most four, solves with the blocks below the diagonal and ILUT for those on it. */
 precon *precon_blocklu_create(void);
 precon *precon_blocklu_create_param(unsigned nb, const unsigned *sizes);
 int precon_blocklu_setup(precon *P, smat *A);

@@ -90,6 +90,12 @@ TEST_F(BlockSystems, BlockTriangularMatricesAreSolved)
         const Vector y(precon_solve(nullptr, M.get(), b.get()));
         EXPECT_TRUE(vec_equal_up_to(x.get(), y.get(), c.tolerance)) << c.name;
     }
+    for (precon* const unsized : {precon_blocklu_create_param(1, nullptr), precon_block_gs_create_param(1, nullptr, gauss_seidel, 1)}) {
+        const Preconditioner M(unsized);
+        ASSERT_EQ(precon_setup(M.get(), A.get()), 1);
+        const Vector y(precon_solve(nullptr, M.get(), b.get()));
+        EXPECT_TRUE(vec_equal_up_to(x.get(), y.get(), 1e-2)) << M->name;
+    }
 }
 
 TEST_F(BlockSystems, WrongBlocksAreRefused)

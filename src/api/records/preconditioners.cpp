@@ -100,7 +100,7 @@ EXPORT precon* precon_blocklu_create_param(unsigned nb, const unsigned* sizes)
         return nullptr;
     }
     precon* const M = with_parameters(precon_blocklu_create(), {int(nb)});
-    if (M) std::copy_n(sizes, nb, M->iparam + 1);
+    if (M && sizes) std::copy_n(sizes, nb, M->iparam + 1);
     return M;
 }
 
@@ -110,9 +110,12 @@ EXPORT precon* precon_block_gs_create_param(unsigned nb, const unsigned* sizes, 
         require(kind < std::size(BlockRelaxation::names), "Unknown method.");
         const char* const name = BlockRelaxation::names[kind];
         log::status("Setting up BLOCK GS preconditioner (%d, %s, %f)", int(nb), name, omega);
-        auto given = allocated<int>(std::size_t(nb) + 1);
-        given.get()[0] = int(nb);
-        std::copy_n(sizes, nb, given.get() + 1);
+        Owned<int> given;
+        if (sizes) {
+            given = allocated<int>(std::size_t(nb) + 1);
+            given.get()[0] = int(nb);
+            std::copy_n(sizes, nb, given.get() + 1);
+        }
         precon* const M = with_parameters(precon_block_gs_create(), {int(nb), int(kind)}, {omega});
         if (!M) return nullptr;
         std::snprintf(M->name, sizeof M->name, "BLOCK-%s", name);
