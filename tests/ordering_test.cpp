@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <limits>
 #include <numeric>
 #include <random>
 
@@ -119,6 +120,7 @@ TEST(MinimumDegree, SettlesTies)
         {"clique", clique(4), {}, {3, 0, 1, 2}},
         {"path", paths(1, 3), {}, {2, 0, 1}},
         {"path, tips first", paths(1, 3), tips_first, {2, 0, 1}},
+        {"path, whatever degree", paths(1, 3), {.tolerance = std::numeric_limits<int>::max()}, {2, 0, 1}},
         {"grid", square(4), {}, {15, 12, 3, 0, 11, 8, 2, 14, 10, 4, 7, 5, 1, 6, 9, 13}},
         {"grid, one by one", square(4), one_by_one, {15, 12, 3, 0, 1, 4, 7, 13, 9, 14, 10, 8, 5, 2, 6, 11}},
         {"grid, tips first", square(4), tips_first, {15, 12, 3, 0, 11, 8, 2, 5, 14, 1, 10, 4, 13, 6, 7, 9}},

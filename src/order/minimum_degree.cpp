@@ -164,7 +164,8 @@ void QuotientGraph::eliminate_rest()
     while (ready_ > 0) {
         while (first_[least_] < 0) ++least_;
         elements.clear();
-        for (const int most = least_ + std::max(rules_.tolerance, 0); ready_ > 0 && least_ <= most;) {
+        const int highest = int(first_.size()) - 1, most = least_ + std::clamp(rules_.tolerance, 0, highest - least_);
+        while (ready_ > 0 && least_ <= most) {
             const int v = first_[least_];
             if (v < 0) {
                 ++least_;
