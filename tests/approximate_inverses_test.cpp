@@ -199,6 +199,12 @@ TEST(LeastSquares, SolutionsHaveNoSlopeLeft)
         EXPECT_EQ(records.output->var->n, x->n);
         EXPECT_NEAR(records.output->xnorm, vec_euclid_norm(x.get()), 1e-8);
 
+        const Vector tiny(vec_copy_scaled(nullptr, b.get(), 0x1p-700)), small(vec_copy(nullptr, x.get()));
+        lsqr(c.A, c.transposed, small.get(), tiny.get(), records.param, records.output);
+        EXPECT_NEAR(records.output->xnorm * 0x1p700, vec_euclid_norm(x.get()), 1e-8);
+        vec_scale(small.get(), 0x1p700);
+        EXPECT_TRUE(vec_equal_up_to(small.get(), x.get(), 1e-10)) << "b without squares";
+
         vec_clear(b.get());
         lsqr(c.A, c.transposed, x.get(), b.get(), records.param, records.output);
         EXPECT_EQ(values(x), Values(x->n));

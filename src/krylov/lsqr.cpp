@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/vector.h"
+#include "krylov/progress.h"
 #include "sparse/algebra.h"
 
 namespace vx {
@@ -170,6 +171,15 @@ Rectangle::Rectangle(const Entries<double>& A, const rs_info& part, bool transpo
 void solve_lsqr(const Rectangle& A, std::span<double> x, std::span<const double> b, const lsqr_param_rec& parameters,
                 lsqr_output_rec& output, std::span<double> variances)
 {
+    if (const double unit = unit_of(b); unit != 1) {
+        std::vector<double> near_one(b.begin(), b.end());
+        for (double& value : near_one) value /= unit;
+        solve_lsqr(A, x, near_one, parameters, output, variances);
+        for (double& value : x) value *= unit;
+        if (output.itn > 0)
+            for (double* norm : {&output.r1norm, &output.r2norm, &output.arnorm, &output.xnorm}) *norm *= unit;
+        return;
+    }
     output.istop = output.itn = 0;
     output.anorm = output.acond = output.xnorm = 0;
     std::fill(x.begin(), x.end(), 0);

@@ -17,6 +17,15 @@ template <class T> double largest(std::span<const T> x)
     return result;
 }
 template <class T> double largest(const std::vector<T>& x) { return largest(std::span<const T>(x)); }
+
+/// A power of two near the largest value of b where this is so large or small that its square is out of reach; else 1.
+template <class T> double unit_of(std::span<const T> b)
+{
+    const double size = largest(b);
+    const bool fits = size == 0 || !std::isfinite(size) || (size > 1e-100 && size < 1e100);
+    return fits ? 1 : std::ldexp(1, std::ilogb(size));
+}
+
 template <class T> T dot(const std::vector<T>& x, const std::vector<T>& y) { return dot(std::int64_t(x.size()), x.data(), y.data()); }
 
 /// r := b - A x

@@ -105,10 +105,8 @@ Outcome honest(Outcome outcome, const Operator<T>& A, std::span<const T> x, std:
 template <class T>
 Outcome solve_any_size(Method<T> method, const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
 {
-    const double size = largest(b);
-    const bool fits = size == 0 || !std::isfinite(size) || (size > 1e-100 && size < 1e100);
-    if (fits || options.criterion == 1 || optimiser()) return honest<T>(method(A, x, b, M, options), A, x, b, options);
-    const double unit = std::ldexp(1, std::ilogb(size));
+    const double unit = unit_of(b);
+    if (unit == 1 || options.criterion == 1 || optimiser()) return honest<T>(method(A, x, b, M, options), A, x, b, options);
     std::vector<T> right(b.begin(), b.end()), answer(x.begin(), x.end()), r(b.size());
     for (T& value : right) value /= unit;
     for (T& value : answer) value /= unit;
