@@ -311,6 +311,18 @@ TEST(Driver, AnOlderFactorServesForWholeSolutionsAlone)
     }
 }
 
+TEST(Driver, AnInverseDoesNotServeAsAnOlderFactor)
+{
+    Problem p = grid(11, 3, 3, 1, 5), inverse = p;
+    Solver s(11);
+    s.iparm(4) = -121;
+    Vector b = random_vector(p.n), x;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    ASSERT_EQ(s.call(-22, inverse), 0);
+    ASSERT_EQ(s.call(23, p, b, x), 0);
+    EXPECT_LT(residual(p, x, b), 1e-12);
+}
+
 TEST(Driver, ASolveWithoutFactorFactorizesFirst)
 {
     Solver s(2);

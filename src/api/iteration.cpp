@@ -36,6 +36,7 @@ IterationMode::IterationMode(const Request& request)
 bool IterationMode::keeps_factor(const Request& request, const Analysis& analysis, const Slot& slot) const
 {
     if (!wanted || request.phase / 10 != 2 || request.iparm(Parameter::iteration) < 0 || slot.steps <= (patient ? 0 : 4)) return false;
+    if (slot.factor->holds != Factor::Holds::factor) return false;          // an inverse can't solve
     return request.iparm(Parameter::determinant) != 1 && gives_solutions(analysis, solve_options(request, analysis.plan));
 }
 
