@@ -1033,7 +1033,7 @@ smat *smat_symbolic_fact_rc(smat *A, perm *p);
 
 /* A preconditioner M is made by name or by its own precon_..._create(), set up for a matrix, and then solves M y = x
  * approximately. Parameters stand in rparam and iparam between the two; precon_..._create_param() fills them. Without a set-up
- * that succeeded, y is a copy of x. */
+ * that succeeded, y is a copy of x. Threads may share a preconditioner that is set up; they take turns. */
 
 precon *precon_new_by_name(const char *name);               /* a name of the table below; NULL: there is none such */
 int precon_setup(precon *M, smat *A);                       /* 0: failed. A must live as long as M is used */

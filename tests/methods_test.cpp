@@ -2,11 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <climits>
 #include <cmath>
 #include <complex>
 #include <limits>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "zema.h"
@@ -320,6 +322,34 @@ TEST(Methods, SayWhatTheResidualReallyIs)
         EXPECT_GT(s->residual, reached / 2);
         precon_free(M, -1);
         solver_free(s);
+    }
+}
+
+TEST(Preconditioners, ServeSeveralThreads)
+{
+    const auto A = grid<double>(40, 4.1);
+    smat matrix = A.record;
+    std::vector<std::vector<double>> b(4, waves<double>(A.n()));
+    for (std::size_t t = 0; t < b.size(); ++t) b[t][100 * t] = 9;
+    for (const char* name : {"ILUC", "ILUT", "ILDLT_WS", "XFSAI", "BLOCKLU", "LU"}) {
+        SCOPED_TRACE(name);
+        precon* const M = precon_new_by_name(name);
+        ASSERT_NE(precon_setup(M, &matrix), 0);
+        const auto solved = [&](std::size_t t) {
+            std::vector<double> y(A.n());
+            vec yr = record(y), br = record(b[t]);
+            precon_solve(&yr, M, &br);
+            return y;
+        };
+        std::vector<std::vector<double>> alone;
+        for (std::size_t t = 0; t < b.size(); ++t) alone.push_back(solved(t));
+        std::atomic<int> different = 0;
+        std::vector<std::thread> team;
+        for (std::size_t t = 0; t < b.size(); ++t)
+            team.emplace_back([&, t] { for (int k = 0; k < 100; ++k) different += solved(t) != alone[t]; });
+        for (std::thread& member : team) member.join();
+        EXPECT_EQ(different, 0);
+        precon_free(M, -1);
     }
 }
 

@@ -6,6 +6,7 @@
 #include <initializer_list>
 #include <limits>
 #include <memory>
+#include <mutex>
 #include <span>
 #include <utility>
 
@@ -149,6 +150,7 @@ template <class State> struct Kept : State {
     }
 
     unsigned length = 0, complex_vectors = 0;       // no length: there was no set-up
+    std::mutex busy;                                // most classes work in vectors of their own: threads take turns
 };
 
 template <class State> inline constexpr bool begins_with_object = std::is_constructible_v<State, precon&>;
@@ -252,6 +254,7 @@ template <class State, bool transposed = false> vec* apply(vec* y, precon* M, ve
             return copy_values(x, y);
         }
         require(x.n == state->length && x.is_complex == state->complex_vectors, "The preconditioner was made for other vectors.");
+        const std::lock_guard lock(state->busy);
         if constexpr (transposed) state->apply_transposed(x, y);
         else state->apply(x, y);
     });
