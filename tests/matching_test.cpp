@@ -216,6 +216,21 @@ TEST(Preprocess, LeavesSchurEquationsAlone)
         }
 }
 
+/// Rows that change places for little would cost a nearly symmetric pattern its shape.
+TEST(Preprocess, MovesRowsOnlyWhereThatIsWorthIt)
+{
+    const std::vector<int> stay, swapped{1, 0, 2, 3}, all{1, 0, 3, 2};
+    for (const auto& [diagonal, beside, preferred, order] :
+         {std::tuple{1.0, 1.5, true, stay}, {1.0, 1.5, false, swapped}, {1.0, 3.0, true, swapped}, {0.01, 1.5, true, all}}) {
+        SCOPED_TRACE(testing::Message() << diagonal << " and " << beside);
+        const Complex d = diagonal, low = diagonal < 1 ? 1.0 : 0.5;
+        const Problem p = dense(11, 4, {d, beside, 0, 0, beside, d, 0, 0, 0, 0, d, low, 0, 0, low, d});
+        Plan plan = plan_for(p);
+        plan.prefers_diagonal = preferred;
+        EXPECT_EQ(preprocess(view(p), plan).matched_row, order);
+    }
+}
+
 /// Whatever units the columns have. The last equation belongs to a Schur complement.
 TEST(Preprocess, DividesColumnsByADiagonalThatIsLargest)
 {

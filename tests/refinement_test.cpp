@@ -339,12 +339,18 @@ Problem in_units(int type, const std::vector<int>& t, const std::vector<int>& un
 /// Replaced pivots and units of very different size. Large equations hold rounding errors beside which b is small, and these hide or excuse nothing.
 TEST(Refinement, TellsSmallRightHandSidesFromErrors)
 {
-    Problem p = in_units(11, {-2, 0, -1, 0, 0, 1, 2, 0, 1, 0, 2, 1, 1, -2, 0, 0, -1, 0, -1, 1, 0, 0, 1, 2, -2}, {0, 40, -40, -40, 40});
-    Vector b{0, 0, 0, 1, 0}, x;
-    Solver s(11);
-    ASSERT_EQ(s.call(13, p, b, x), 0);
-    EXPECT_GT(s.iparm(14), 0);
-    EXPECT_LT(backward_error(p, x, b), 1e-14);
+    Vector b, x;
+    int replaced = 0;
+    for (const std::vector<int>& t : {std::vector<int>{-2, 0, -1, 0, 0, 1, 2, 0, 1, 0, 2, 1, 1, -2, 0, 0, -1, 0, -1, 1, 0, 0, 1, 2, -2},
+                                      {0, -1, 0, 2, 0, 2, -2, 2, 2, -2, -1, -1, -1, 0, 1, 1, 1, -2, 0, 0, 0, 1, 0, -1, 0}}) {
+        Problem p = in_units(11, t, {0, 40, -40, -40, 40});
+        b = {0, 0, 0, 1, 0};
+        Solver s(11);
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_LT(backward_error(p, x, b), 1e-14);
+        replaced += s.iparm(14);
+    }
+    EXPECT_GT(replaced, 0);
 
     const std::vector<int> units{0, 80, -40};
     Problem first = in_units(-2, {4, 1, 1, 1, 4, 1, 1, 1, 4}, {0, 0, 0}), second = in_units(-2, {2, -2, -2, -2, 0, -1, -2, -1, -2}, units);

@@ -34,7 +34,7 @@ constexpr IntegerRow integers[] = {
      "1: rows and columns are scaled as the matching finds best"},
     {P::transposed, every_call, 0, 0, "1: solve with the transposed matrix (types 1, 3, 11, 13; not with iparm(32))"},
     {P::matching, analysis, {0, 0, 0, 0, 0, 0, 0, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 1, 1},
-     "matching. Types 11 and 13: 1 brings large entries to the diagonal. Types -2, -4 and 6: 1 finds 2x2 pivots, 2 also "
+     "matching. Types 11 and 13: 1 brings large entries to the diagonal; rows move where that doubles them at least. Types -2, -4 and 6: 1 finds 2x2 pivots, 2 also "
      "gives both equations of one the same neighbours; 3 and 4 the same for saddle point matrices",
      {.high = 4}},
     {P::perturbed, every_call, 0, 0, "returns the replaced pivots, or 1 when there are none, but rounding errors may have changed signs of others (type -2), the determinant or the Schur complement. A positive value makes phase 33 refine"},
@@ -194,6 +194,7 @@ Plan plan_of(const Request& request)
     plan.parallel_dissection = if_own(request, P::parallel_ordering) == 1;
     std::copy_n(&iparm(P::metis), plan.metis.size(), plan.metis.begin());
     plan.matching = matching_of(request);
+    plan.prefers_diagonal = plan.matching != Plan::Matching::none && is_general(plan.type);
     const bool scales = iparm(P::scaling) == 1 || (iparm(P::scaling) == 2 && iparm(P::supernode_width) > 0);
     plan.scaling = plan.matching != Plan::Matching::none && scales;
     plan.caller_order = iparm(P::caller_order);

@@ -186,7 +186,7 @@ void factorize(const Job& job, Factor& factor)
         });
     });
     factor.summary = summarize(a, factor);
-    if (factor.summary.perturbed > 0) {
+    if (factor.summary.perturbed > 0 || a.plan.prefers_diagonal) {
         factor.reserve = std::make_shared<Reserve>();
         factor.reserve->hopeless = hopeless;
     }

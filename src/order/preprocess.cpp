@@ -135,15 +135,43 @@ std::optional<DiagonalBlocks> blocks_for_any_matching(const Matrix& matrix, cons
     return separable_blocks(matrix.rows, {});
 }
 
+/// Adds to the diagonal what rows are to gain at least before they leave their places: many patterns are nearly symmetric, and without that the
+/// factor can double. Where many diagonal entries are small, their rows leave anyway, and the others would only be in their way.
+void favour_diagonal(Weights& weights)
+{
+    constexpr double small = 3 * std::numbers::ln2;         // an eighth of the largest one in the row
+    std::vector<double*> diagonal;
+    diagonal.reserve(weights.rows());
+    for (int i = 0; i < weights.rows(); ++i) {
+        double largest = std::numeric_limits<double>::lowest(), *own = nullptr;
+        for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) {
+            largest = std::max(largest, weights.weight[k]);
+            if (weights.column[k] == i) own = &weights.weight[k];
+        }
+        if (own && *own >= largest - small) diagonal.push_back(own);
+    }
+    if (std::ssize(diagonal) < weights.rows() * std::int64_t(3) / 4) return;
+    for (double* const weight : diagonal) *weight += std::numbers::ln2;
+}
+
+/// The logarithms that a general matrix is matched by.
+Weights weights_of(const Matrix& matrix, const Plan& plan, int leading)
+{
+    Weights weights = log_magnitudes(matrix, leading, plan.threads);
+    if (plan.prefers_diagonal) favour_diagonal(weights);
+    return weights;
+}
+
 /// The heaviest diagonal of the leading block. Its scaling begins with the columns, which drives both sides apart when rows differ by
 /// many orders; the one that begins with the rows may stay in range then. block: see Preprocessing.
-Matching match_general(const Matrix& matrix, int leading, std::span<const int> block, int threads)
+Matching match_general(const Matrix& matrix, const Plan& plan, int leading, std::span<const int> block)
 {
+    const auto weights = [&] { return weights_of(matrix, plan, leading); };
     if (!block.empty())
-        if (Matching found = find_diagonal(log_magnitudes(matrix, leading, threads), block); !overflows(found)) return found;
-    Matching matching = find_diagonal(log_magnitudes(matrix, leading, threads));
+        if (Matching found = find_diagonal(weights(), block); !overflows(found)) return found;
+    Matching matching = find_diagonal(weights());
     if (!is_general(matrix.type) || !overflows(matching)) return matching;
-    Matching other = find_matching(log_magnitudes(matrix, leading, threads), std::vector<double>(leading));
+    Matching other = find_matching(weights(), std::vector<double>(leading));
     matching.row_log = std::move(other.row_log);
     matching.column_log = std::move(other.column_log);
     if (overflows(matching)) share_evenly(matching);
@@ -165,8 +193,8 @@ Matching match(const Matrix& matrix, const Plan& plan, const std::optional<Diago
     if (!matrix.values) throw Failure(ErrorClass::matching, 0, "a matching needs the values of the matrix");
     const int n = matrix.rows.n, leading = n - plan.schur;
     const bool saddle = plan.matching == Plan::Matching::saddle || plan.matching == Plan::Matching::padded_saddle;
-    Matching matching = saddle && is_symmetric(plan.type) ? match_constraints(matrix, leading, plan.threads)
-                                                          : match_general(matrix, leading, blocks ? std::span<const int>(blocks->of) : std::span<const int>(), plan.threads);
+    const std::span<const int> block = blocks ? std::span<const int>(blocks->of) : std::span<const int>();
+    Matching matching = saddle && is_symmetric(plan.type) ? match_constraints(matrix, leading, plan.threads) : match_general(matrix, plan, leading, block);
     matching.row_of.resize(n);
     std::iota(matching.row_of.begin() + leading, matching.row_of.end(), leading);
     matching.row_log.resize(n);

@@ -142,7 +142,8 @@ std::unique_ptr<SecondFactor> factorize_like(const std::shared_ptr<const Analysi
 
 bool is_well_matched(const Analysis& analysis, const Factor& factor)
 {
-    return analysis.plan.matching != Plan::Matching::none && analysis.plan.scaling && (is_general(factor.type) || factor.options.pairs);
+    const Plan& plan = analysis.plan;
+    return plan.matching != Plan::Matching::none && plan.scaling && !plan.prefers_diagonal && (is_general(factor.type) || factor.options.pairs);
 }
 
 std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
