@@ -703,9 +703,9 @@ void etrotn_vextral_(const int *n, const int *xadj, const int *adjncy, int *perm
 /* All numbered from 1: perm(k) is the vertex at position k, invp its inverse. pmmd: minimum degree, delta as for gepmmd_vextral_;
  * nofsub: rows of the factor. cmd: the same, but the last nint vertices of the order that perm has on entry stay behind, in this
  * order with isepmd = 0, else by degree as well; nint becomes 0 then. ixddecomp: parts without edges between them, then the
- * vertices that separate them, nint with two more; cut is -1 without memory. gepcmd: ixddecomp for nthrd parts and cmd for what
- * it finds. marks: n words; those called w, work, copy and what pmmd and cmd have between delta and maxint are not used, nor are
- * n1, length, nadjl and maxint. */
+ * vertices that separate them, nint with two more; cut is -1 without memory; one part only sets nint to 0. gepcmd: ixddecomp for
+ * nthrd parts and cmd for what it finds. marks: n words; those called w, work, copy and what pmmd and cmd have between delta and
+ * maxint are not used, nor are n1, length, nadjl and maxint. */
 void pmmd_vextral_(const int *n, const int *n1, const int *length, const int *xadj, const int *adjncy, int *invp, int *perm,
                    const int *delta, int *dhead, int *qsize, int *llist, int *marker, const int *maxint, int *nofsub);
 void gepcmd_vextral_(const int *n, const int *n1, const int *nthrd, const int *nadjl, const int *length, const int *xadj,

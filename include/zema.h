@@ -1033,7 +1033,8 @@ smat *smat_symbolic_fact_rc(smat *A, perm *p);
 
 /* A preconditioner M is made by name or by its own precon_..._create(), set up for a matrix, and then solves M y = x
  * approximately. Parameters stand in rparam and iparam between the two; precon_..._create_param() fills them. Without a set-up
- * that succeeded, y is a copy of x. Threads may share a preconditioner that is set up; they take turns. */
+ * that succeeded, y is a copy of x. Threads may share a preconditioner that is set up; they take turns.
+ * Complex matrices are taken by DUMMY, DIAG, MPS_DIAG, BLOCKGS, LU, CP_DIRECT, MILDLT and ILDLT_SP, by the last two symmetric ones. */
 
 precon *precon_new_by_name(const char *name);               /* a name of the table below; NULL: there is none such */
 int precon_setup(precon *M, smat *A);                       /* 0: failed. A must live as long as M is used */
@@ -1050,6 +1051,7 @@ extern const precon_table_entry preconditioners[30];
  *   SQMR              symmetric, also complex; the preconditioner may be indefinite
  *   MINRES, SYMMLQ    symmetric, with a positive definite preconditioner
  *   BICGSTAB, GMRES, GMRESDR, QMR    any; QMR needs the transposed preconditioner
+ * GS, GMRESDR, MINRES and SYMMLQ take real matrices only.
  * GMRES stops by the residual of the preconditioned system, MINRES and SYMMLQ by one relative to x: where x is worse than they
  * believe, the solver gets the residual of b - A x. PCG2 and GS report it as it is, not relative to b. */
 
