@@ -491,6 +491,24 @@ TEST(Refinement, SolvesSmallEquationsAfterMatchedPivotsWereReplaced)
 }
 
 /// Its factor is useless: with it, anything looks like the rounding errors of other equations, even an x that leaves nearly all of b.
+/// What a singular matrix taught must not spoil the next one, which is a good one, though the old matching costs it as many pivots.
+TEST(Refinement, SolvesSmallEquationsAfterASingularMatrix)
+{
+    Problem singular = from_entries(-2, 11, {{0, 1, 1}, {0, 3, 0}, {1, 3, -1}, {1, 9, -1}, {2, 2, 1}, {2, 3, 1}, {2, 4, 0}, {3, 7, -1}, {4, 4, -1}, {4, 5, 0},
+                                             {4, 7, -1}, {4, 9, -1}, {6, 7, 1}, {6, 10, 0}, {8, 8, -1}, {8, 9, 0}, {10, 10, 0}});
+    Problem good = from_entries(-2, 11, {{0, 1, 1}, {0, 3, 1e-14}, {1, 3, 1e-15}, {1, 9, 1}, {2, 2, 1}, {2, 3, 1e-14}, {2, 4, 1}, {3, 7, 5e-15}, {4, 4, 0.01}, {4, 5, 1},
+                                         {4, 7, 0.01}, {4, 9, 0.1}, {6, 7, 1}, {6, 10, 0.1}, {8, 8, 1}, {8, 9, 1}, {10, 10, 1}});
+    Solver s(-2);
+    s.iparm(11) = s.iparm(21) = 1;
+    s.iparm(13) = 3;
+    Vector b = random_vector(11), x;
+    EXPECT_EQ(s.call(13, singular, b, x), -4);
+    b = Vector(11);
+    b[0] = 1;
+    ASSERT_EQ(s.call(23, good, b, x), 0);
+    EXPECT_LT(backward_error(good, x, b), 1e-10);
+}
+
 TEST(Refinement, TakesNoLargeResidualForRoundingErrors)
 {
     Problem p = from_entries(3, 5, {{0, 0, {0, 0.18}}, {0, 1, 0}, {1, 0, {1.8193524024213226e-14, -5.2050659226650294e-14}},

@@ -369,20 +369,30 @@ std::vector<Fit> compare_carefully(const Matrix& matrix, Product& product, const
     return fits;
 }
 
+/// Whether each x is a solution in the given units of the equations. fits: how well it fits.
+bool are_useful(const Matrix& matrix, Product& product, const Standard& standard, const std::vector<double>& units, const double* b, const double* x,
+                std::vector<Fit>& fits)
+{
+    fits = compare_carefully(matrix, product, units, fits.size(), b, x);
+    return std::ranges::none_of(fits, [&](const Fit& fit) { return standard.is_useless(fit); });
+}
+
+/// The same in units that make the entries of all equations comparable, however small an equation is.
+bool are_useful_in_all(const Matrix& matrix, Product& product, const Standard& standard, bool transposed, const double* b, const double* x,
+                       std::vector<Fit> fits)
+{
+    Sizes sizes = all_equal(matrix.rows.n, 1);
+    fit_sizes(sizes, matrix, 8);
+    return are_useful(matrix, product, standard, transposed ? sizes.column : sizes.row, b, x, fits);
+}
+
 /// Whether each x is a solution. fits: how well it fits; that of a factor with replaced pivots can't tell noise from errors.
 bool are_solutions(const Matrix& matrix, Product& product, const Standard& standard, bool transposed, const double* b, const double* x,
                    std::vector<Fit>& fits)
 {
-    const auto fit_in = [&](const std::vector<double>& units) { return compare_carefully(matrix, product, units, fits.size(), b, x); };
-    const auto are_useful = [&](const std::vector<Fit>& all) {
-        return std::ranges::none_of(all, [&](const Fit& fit) { return standard.is_useless(fit); });
-    };
-    fits = fit_in(std::vector<double>(matrix.rows.n, 1));
-    if (are_useful(fits)) return true;
-    if (!std::ranges::all_of(fits, standard.is_exact)) return false;
-    Sizes sizes = all_equal(matrix.rows.n, 1);              // the largest equations may hold nothing but noise
-    fit_sizes(sizes, matrix, 8);
-    return are_useful(fit_in(transposed ? sizes.column : sizes.row));
+    if (are_useful(matrix, product, standard, std::vector<double>(matrix.rows.n, 1), b, x, fits)) return true;
+    // The largest equations may hold nothing but noise.
+    return std::ranges::all_of(fits, standard.is_exact) && are_useful_in_all(matrix, product, standard, transposed, b, x, fits);
 }
 
 RefineResult solve_whole(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
@@ -398,7 +408,10 @@ bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& f
     const bool some_off = std::ranges::any_of(fits, [](const Fit& fit) { return fit.backward > off; });
     bool solved = std::ranges::none_of(fits, [&](const Fit& fit) { return standard.is_useless(fit); });
     if (replaced || !solved) solved = are_solutions(matrix, product, standard, options.transposed, b, x, fits);
-    if (solved && is_well_matched(analysis, factor) && (!some_off || was_hopeless(factor))) return true;
+    const auto is_hopeless = [&] {
+        return was_hopeless(factor) && are_useful_in_all(matrix, product, standard, options.transposed, b, x, fits);
+    };
+    if (solved && is_well_matched(analysis, factor) && (!some_off || is_hopeless())) return true;
     if (replaced ? standard.holds(fits) : solved) return true;
     const std::shared_ptr<const SecondFactor> other = second_factor(matrix, analysis, factor, options.threads);
     // Rounding errors leave a tiny pivot where a singular matrix has none, and solutions grow until they explain the right-hand side. They
