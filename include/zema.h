@@ -1062,7 +1062,7 @@ void solver_set_epsilon(solver *s, double eps);
 void solver_set_precon(solver *s, precon *M);               /* stays the caller's */
 void solver_set_param(solver *s, void *p);                  /* for methods of one's own */
 vec *solver_set_residual_history(solver *s);                /* gets the residual of each step; belongs to the solver */
-int solver_solve(solver *s, smat *A, vec *x, vec *b);       /* the steps. 0 with an infinite residual: it could not begin */
+int solver_solve(solver *s, smat *A, vec *x, vec *b);       /* the steps; x may be b. 0 with an infinite residual: it could not begin */
 void solver_free(solver *s);
 
 /* fn sees x, the residual and its norm after each step of SQMR and BiCGStab, of SQMR also before the first, and ends them with a
@@ -1483,7 +1483,7 @@ extern const precon cholesky_class;
 
 /* ---- Incomplete LDL ------------------------------------------------------------------------------------------------------ */
 
-/* ILDLT: the same with a diagonal of any signs. */
+/* ILDLT: the same with a diagonal of any signs. Nothing bounds its fill, which zeros there may make endless: other classes pair them. */
 precon *precon_ldlt_create(void);
 precon *precon_ldlt_create_param(unsigned drop_style, double droptol);
 int precon_ldlt_setup(precon *P, smat *A);

@@ -192,6 +192,22 @@ TEST(Methods, SolveForRightHandSidesOfAnySize)
         }
 }
 
+TEST(Methods, MayReplaceTheRightHandSide)
+{
+    const auto A = grid<double>(12, 4.5);
+    smat matrix = A.record;
+    for (const char* name : {"GS", "PCG", "BICGSTAB", "QMR", "SQMR", "GMRES", "GMRESDR", "SYMMLQ", "MINRES"}) {
+        SCOPED_TRACE(name);
+        std::vector<double> x = waves<double>(A.n());
+        vec both = record(x);
+        solver* const s = solver_new(name);
+        solver_solve(s, &matrix, &both, &both);
+        EXPECT_LT(s->residual, 1e-6);
+        EXPECT_LT(residual(A, x, waves<double>(A.n())), 1e-6);
+        solver_free(s);
+    }
+}
+
 TEST(Methods, FollowASourceThatFlowsAway)
 {
     const Matrix<double> A(60, 60, false, [](int i, int j) { return i == j ? 3.0 : j == i - 1 ? -1.0 : 0.0; });
