@@ -1,5 +1,6 @@
 // Measures a solution: y = op(A) · x and the norms of b and of y - b.
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -25,6 +26,19 @@ struct Norms {
     double residual = 0, right_side = 0;
 };
 
+/// The root of the sum of all value(i)², also where these squares are too large or small to exist.
+template <class Value> double root_of_squares(std::int64_t count, Value&& value)
+{
+    const auto in_units_of = [&](double unit) {
+        return unit * std::sqrt(sum(count, [&, unit](std::int64_t i) { const double v = value(i) / unit; return v * v; }));
+    };
+    const double plain = in_units_of(1);
+    if (plain > 1e-100 && plain < 1e100) return plain;
+    double largest = 0;
+    for (std::int64_t i = 0; i < count; ++i) largest = std::max(largest, std::abs(value(i)));
+    return largest == 0 || !std::isfinite(largest) ? plain : in_units_of(std::ldexp(1, std::ilogb(largest)));
+}
+
 /// Types of the other kind count as a matrix without entries.
 Norms measure(bool complex, int type, const Rows& rows, const double* a, const double* b, const double* x, double* y)
 {
@@ -35,8 +49,8 @@ Norms measure(bool complex, int type, const Rows& rows, const double* a, const d
     } else {
         for_each_index(count, [=](std::int64_t i) { y[i] = 0; });
     }
-    return {std::sqrt(sum(count, [=](std::int64_t i) { return (y[i] - b[i]) * (y[i] - b[i]); })),
-            std::sqrt(sum(count, [=](std::int64_t i) { return b[i] * b[i]; }))};
+    return {root_of_squares(count, [=](std::int64_t i) { return y[i] - b[i]; }),
+            root_of_squares(count, [=](std::int64_t i) { return b[i]; })};
 }
 
 /// There is no error word: without memory the norms are no numbers.

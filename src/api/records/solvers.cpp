@@ -119,20 +119,19 @@ Outcome solve_any_size(Method<T> method, const Operator<T>& A, std::span<T> x, s
     return outcome;
 }
 
-/// The right-hand side: a copy where the solution replaces it.
-template <class T> std::span<const T> beside(const vec& x, const vec& b, std::vector<T>& copy)
+/// What b holds, or held before solutions took its place.
+template <class T> std::span<const T> values_of(const RightSides& b, unsigned n)
 {
-    const std::span<const T> given = values<T>(b);
-    if (x.v != b.v) return given;
-    copy.assign(given.begin(), given.end());
-    return copy;
+    return {reinterpret_cast<const T*>(static_cast<const double*>(b)), n};
 }
+
+RightSides right_side(const vec& x, const vec& b) { return {std::int64_t(b.n) * (b.is_complex ? 2 : 1), b.v, x.v}; }
 
 template <class T> Outcome run(Method<T> method, const smat& A, vec& x, const vec& b, precon* M, const Options& options)
 {
     require(method, "This method takes real values only.");
-    std::vector<T> copy;
-    return solve_any_size<T>(method, entries<T>(A), values<T>(x), beside<T>(x, b, copy), M, options);
+    const RightSides right = right_side(x, b);
+    return solve_any_size<T>(method, entries<T>(A), values<T>(x), values_of<T>(right, b.n), M, options);
 }
 
 Outcome run(const Methods& methods, smat* A, vec* x, vec* b, precon* M, solver* s, const Options& options)
@@ -286,8 +285,8 @@ EXPORT int solve_gs(smat* A, vec* x, vec* b, precon*, int maxiter, solver* s, do
 {
     return reported(s, {epsilon, maxiter}, [&](const Options& o) {
         check_real(A, x, b);
-        std::vector<double> copy;
-        return solve_gauss_seidel(entries<double>(*A), values<double>(*x), beside<double>(*x, *b, copy), o);
+        const RightSides right = right_side(*x, *b);
+        return solve_gauss_seidel(entries<double>(*A), values<double>(*x), values_of<double>(right, b->n), o);
     }).iterations;
 }
 
