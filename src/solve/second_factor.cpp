@@ -115,6 +115,33 @@ std::unique_ptr<SecondFactor> factorize_unmatched(const Matrix& matrix, const An
     });
 }
 
+/// All places of a small matrix make one supernode, in which each pivot may be the largest that is left.
+std::unique_ptr<SecondFactor> factorize_dense(const Matrix& matrix, const Factor& factor, int threads)
+{
+    constexpr int most = 200, perturbation = 13;
+    const int n = matrix.rows.n;
+    if (n > most || factor.files) return nullptr;
+    return if_possible([&] {
+        const General general(matrix);
+        const Matrix& sparse = general;
+        const std::size_t parts = vx::parts(sparse.type);
+        Pattern all;
+        std::vector<double> values(std::size_t(n) * n * parts);
+        all.n = n;
+        for (int i = 0; i < n; ++i) {
+            for (int j = 0; j < n; ++j) all.index.push_back(j);
+            all.start.push_back(int(all.index.size()));
+            for (int k = sparse.rows.first(i); k < sparse.rows.end(i); ++k)
+                std::copy_n(sparse.values + k * parts, parts, &values[(i * n + sparse.rows.column(k)) * parts]);
+        }
+        Sizes sizes = all_equal(n, 1);
+        fit_sizes(sizes, sparse, 10);
+        const Matrix dense{sparse.type, all, values.data()};
+        const auto a = analyse(dense, {.type = dense.type, .threads = threads, .widest_supernode = n}, nullptr);
+        return factorize_as(a, scaling_by_sizes(std::move(sizes)), dense, factor, threads, perturbation);
+    });
+}
+
 bool is_even(const SecondFactor& other)
 {
     return has_even_pivots(other.factor, determinant(*other.analysis, other.factor), 1e-10);
@@ -162,6 +189,11 @@ std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const An
             plain->even = is_even(*plain);
             other = std::move(plain);
         }
+        if (!other || !other->even)
+            if (auto dense = factorize_dense(matrix, factor, threads)) {
+                dense->even = is_even(*dense);
+                other = std::move(dense);
+            }
         if (other) {
             other->factor.reserve = std::make_shared<Reserve>();
             other->factor.reserve->tried = true;        // nothing is left
