@@ -195,6 +195,50 @@ TEST(Refinement, StartsWhenPivotsGrow)
     }
 }
 
+/// Each equation reads the three before it, and the first ones the last.
+Problem feedback(double diagonal, double gain)
+{
+    constexpr int n = 60;
+    Problem p;
+    for (int i = 0; i < n; ++i) {
+        for (int j = std::max(0, i - 3); j < i; ++j) p.add(j, -gain * (1 - 0.01 * ((i + 2 * j) % 9)));
+        p.add(i, diagonal);
+        if (i < n - 1) p.add(n - 1, gain);
+        p.end_row();
+    }
+    return p;
+}
+
+/// Entries that double from pivot to pivot leave no digits, though none is much larger than the diagonal. Callers who don't hand over the matrix
+/// again get what the factor gives.
+TEST(Refinement, IsNotNeededWhereADiagonalLetsValuesGrow)
+{
+    for (const bool at_once : {true, false}) {
+        SCOPED_TRACE(at_once);
+        Problem p = feedback(1, 1.7), none;
+        none.n = p.n;
+        Vector b = random_vector(p.n), x;
+        Solver s(11);
+        if (!at_once) {
+            ASSERT_EQ(s.call(11, p), 0);
+        }
+        ASSERT_EQ(s.call(at_once ? 12 : 22, p), 0);
+        ASSERT_EQ(s.call(33, none, b, x), 0);
+        EXPECT_LT(backward_error(p, x, b), 1e-12);
+    }
+}
+
+/// Some divisions later values are too large for any number.
+TEST(Refinement, FollowsADiagonalThatNearlyVanishes)
+{
+    Problem before = feedback(8, 1), p = feedback(1e-9, 1);
+    Vector b = random_vector(p.n), x;
+    Solver s(11);
+    ASSERT_EQ(s.call(12, before), 0);
+    ASSERT_EQ(s.call(23, p, b, x), 0);
+    EXPECT_LT(backward_error(p, x, b), 1e-12);
+}
+
 /// Replaced pivots spoil as many directions of the solution, and refinement alone would take forever.
 TEST(Refinement, FindsWhatReplacedPivotsHide)
 {

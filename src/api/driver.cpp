@@ -20,6 +20,7 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "base/timer.h"
+#include "base/vector.h"
 #include "factor/summary.h"
 #include "inverse/results.h"
 #include "solve/signs.h"
@@ -54,6 +55,13 @@ bool follow_units(Job job, Factor& factor)
     return job.scaling != nullptr;
 }
 
+/// Whether values became much larger than those of the scaled matrix, or pivots too small.
+bool has_grown(const Analysis& analysis, const Factor& factor)
+{
+    constexpr double much = 1e4;
+    return factor.summary.perturbed > 0 || determinant(analysis, factor).largest_pivot > much;
+}
+
 /// One call on its way through the phases.
 class Call {
 public:
@@ -68,6 +76,8 @@ private:
     void release_factor();
     void analyse();
     void factorize();
+    bool may_analyse_anew() const;
+    void analyse_anew();
     void check_determinant();
     void solve();
     void iterate(const IterationMode& mode, bool old_factor);
@@ -83,7 +93,9 @@ private:
     const bool reports_ = r_.messages != 0;
     Handle* handle_;
     Slot* slot_ = nullptr;
-    std::shared_ptr<Factor> factor_;            // that this call works with, whatever others do to the slot
+    std::shared_ptr<const Analysis> analysis_;  // these two are what this call works with, whatever others do to the handle
+    std::shared_ptr<Factor> factor_;
+    bool analysed_anew_ = false;
     Outputs out_;
     Times times_;
     double start_ = clock();
@@ -107,6 +119,7 @@ void Call::run()
     if (r_.phase == 11) return return_memory();
 
     slot_ = &handle_->slots[r_.number];
+    analysis_ = handle_->analysis;
     const IterationMode mode(r_);
     const bool keeps_factor = handle_->has_factor(r_.number) && (r_.phase == 33 || mode.keeps_factor(r_, *handle_->analysis, *slot_));
     if (!keeps_factor) factorize();
@@ -114,7 +127,7 @@ void Call::run()
     factor_ = slot_->factor;
     return_numbers();
     if (lock) lock.unlock();
-    const Analysis& analysis = *handle_->analysis;
+    const Analysis& analysis = *analysis_;
     if (r_.solves() && mode.wanted && gives_solutions(analysis, solve_options(r_, analysis.plan))) iterate(mode, keeps_factor);
     else if (r_.solves()) solve();
     return_memory();
@@ -147,6 +160,7 @@ void Call::analyse()
     auto handle = allocating(Area::control, [] { return std::make_unique<Handle>(); });
     handle->analysis = vx::analyse(r_.matrix(), plan, r_.perm);
     handle->room = r_.factors;
+    analysis_ = handle->analysis;
     handle_ = handle.release();
     r_.pt[1] = reinterpret_cast<std::uintptr_t>(handle_);
     out_.operations = handle_->analysis->operations;
@@ -157,10 +171,12 @@ void Call::analyse()
 void Call::factorize()
 {
     const ScopeTimer timer(times_.steps, reports_);
-    const Analysis& analysis = *handle_->analysis;
+    analysis_ = handle_->analysis;
+    const Analysis& analysis = *analysis_;
     Slot& slot = *slot_;
     factor_ = nullptr;
     slot.determinant.reset();
+    const bool first = handle_->slots.size() == 1 && !slot.factor;
     if (!slot.factor || is_shared(slot.factor)) slot.factor = std::make_shared<Factor>();
     out_.refinement_steps = out_.iteration = 0;
     out_.perturbed = out_.positive = out_.negative = 0;        // a failure leaves no earlier counts
@@ -184,7 +200,16 @@ void Call::factorize()
     try {
         vx::factorize(job, *slot.factor);
     } catch (const Failure& failure) {
-        if (failure.kind != ErrorClass::numerical || !follow_units(job, *slot.factor)) throw;
+        if (failure.kind != ErrorClass::numerical) throw;
+        if (!follow_units(job, *slot.factor)) {
+            if (!may_analyse_anew()) throw;
+            analyse_anew();
+            return factorize();
+        }
+    }
+    if (first && analysis.plan.prefers_diagonal && may_analyse_anew() && has_grown(analysis, *slot.factor)) {
+        analyse_anew();
+        return factorize();
     }
     const bool may_be_old = !r_.analyses() && scaling && is_general(slot.factor->type);
     if (may_be_old && slot.factor->summary.perturbed > 0) follow_units(job, *slot.factor);
@@ -204,6 +229,28 @@ void Call::factorize()
     if (returns_order && r_.iparm(Parameter::pivot_order) == 1 && r_.type == -2) interchange(analysis, *slot.factor, r_.perm);
 }
 
+/// Whether nothing but this factor depends on the analysis, and nothing but the matrix is needed for another one.
+bool Call::may_analyse_anew() const
+{
+    const Plan& plan = handle_->analysis->plan;
+    const bool alone = handle_->slots.size() == 1 && r_.iparm(Parameter::marked_changes) <= 0;
+    return alone && !analysed_anew_ && is_general(plan.type) && plan.matching != Plan::Matching::none && plan.caller_order == 0 &&
+           (plan.partial_solve == 0 || r_.analyses()) && is_finite(std::int64_t(handle_->analysis->entries) * parts(plan.type), r_.a);
+}
+
+/// Lets rows move that stayed for the sake of the pattern, or because earlier values were others, and let the factor grow.
+void Call::analyse_anew()
+{
+    analysed_anew_ = true;
+    Plan plan = handle_->analysis->plan;
+    plan.prefers_diagonal = false;
+    slot_->factor.reset();
+    analysis_ = vx::analyse(r_.matrix(), plan, r_.perm);
+    handle_->analysis = analysis_;
+    handle_->numbered.reset();
+    if (r_.analyses()) out_.operations = analysis_->operations;
+}
+
 /// Of a factor that was made before anybody asked for it, if its matrix is there.
 void Call::check_determinant()
 {
@@ -218,9 +265,9 @@ void Call::solve()
 {
     const ScopeTimer timer(times_.steps, reports_);
     const double start = clock();
-    if (r_.phase == 33 && !has_matrix_for_solve(r_, *handle_->analysis, factor_->rough)) r_.a = nullptr;
+    if (r_.phase == 33 && !has_matrix_for_solve(r_, *analysis_, factor_->rough)) r_.a = nullptr;
     const RefineResult result =
-        solve_refined(r_.matrix(), *handle_->analysis, *factor_, solve_options(r_, handle_->analysis->plan),
+        solve_refined(r_.matrix(), *analysis_, *factor_, solve_options(r_, analysis_->plan),
                       refine_options(r_), r_.columns, r_.b, r_.solution());
     times_.solve = clock() - start;
     out_.refinement_steps = result.steps;
@@ -238,7 +285,7 @@ void Call::iterate(const IterationMode& mode, bool old_factor)
     times_.iteration = 0;
     const auto solve = [&](bool old) {
         const ScopeTimer timer(times_.steps), own(times_.iteration);
-        return solve_by_iteration(r_, mode, *handle_->analysis, *factor_, *slot_, old);
+        return solve_by_iteration(r_, mode, *analysis_, *factor_, *slot_, old);
     };
     KrylovResult result = solve(old_factor);
     if (result.status != 0 && old_factor && !mode.patient && r_.phase != 33) {
@@ -306,7 +353,7 @@ void Call::return_numbers()
 
 void Call::return_memory()
 {
-    const Analysis& analysis = *handle_->analysis;
+    const Analysis& analysis = *analysis_;
     const FactorOptions options = factor_ ? factor_->options : factor_options(r_);
     const bool refined = r_.solves() && out_.refinement_steps > 0 && r_.iparm(Parameter::keep_estimate) >= 0;
     const std::size_t refinement = refined ? 2 * r_.values() * sizeof(double) : 0;

@@ -137,7 +137,8 @@ std::optional<DiagonalBlocks> blocks_for_any_matching(const Matrix& matrix, cons
 
 /// Adds to the diagonal what rows are to gain at least before they leave their places: many patterns are nearly symmetric, and without that the
 /// factor can double. Where many diagonal entries are small, their rows leave anyway, and the others would only be in their way.
-void favour_diagonal(Weights& weights)
+/// Returns whether anything was added.
+bool favour_diagonal(Weights& weights)
 {
     constexpr double small = 3 * std::numbers::ln2;         // an eighth of the largest one in the row
     std::vector<double*> diagonal;
@@ -150,21 +151,22 @@ void favour_diagonal(Weights& weights)
         }
         if (own && *own >= largest - small) diagonal.push_back(own);
     }
-    if (std::ssize(diagonal) < weights.rows() * std::int64_t(3) / 4) return;
+    if (std::ssize(diagonal) < weights.rows() * std::int64_t(3) / 4) return false;
     for (double* const weight : diagonal) *weight += std::numbers::ln2;
+    return true;
 }
 
-/// The logarithms that a general matrix is matched by.
-Weights weights_of(const Matrix& matrix, const Plan& plan, int leading)
+/// The logarithms that a general matrix is matched by. plan.prefers_diagonal becomes false when that makes no difference.
+Weights weights_of(const Matrix& matrix, Plan& plan, int leading)
 {
     Weights weights = log_magnitudes(matrix, leading, plan.threads);
-    if (plan.prefers_diagonal) favour_diagonal(weights);
+    plan.prefers_diagonal = plan.prefers_diagonal && favour_diagonal(weights);
     return weights;
 }
 
 /// The heaviest diagonal of the leading block. Its scaling begins with the columns, which drives both sides apart when rows differ by
 /// many orders; the one that begins with the rows may stay in range then. block: see Preprocessing.
-Matching match_general(const Matrix& matrix, const Plan& plan, int leading, std::span<const int> block)
+Matching match_general(const Matrix& matrix, Plan& plan, int leading, std::span<const int> block)
 {
     const auto weights = [&] { return weights_of(matrix, plan, leading); };
     if (!block.empty())
@@ -187,8 +189,8 @@ bool leaves_blocks(const DiagonalBlocks& blocks, std::span<const int> row_of)
     return others > 0;
 }
 
-/// Matches the leading block; Schur equations stay as they are. blocks: see Preprocessing.
-Matching match(const Matrix& matrix, const Plan& plan, const std::optional<DiagonalBlocks>& blocks)
+/// Matches the leading block; Schur equations stay as they are. plan: see weights_of(). blocks: see Preprocessing.
+Matching match(const Matrix& matrix, Plan& plan, const std::optional<DiagonalBlocks>& blocks)
 {
     if (!matrix.values) throw Failure(ErrorClass::matching, 0, "a matching needs the values of the matrix");
     const int n = matrix.rows.n, leading = n - plan.schur;
@@ -270,7 +272,7 @@ std::shared_ptr<const Scaling> scaling_by(std::vector<double> row, std::vector<d
 
 double Scaling::log_product() const { return log_of_product(row) + log_of_product(column); }
 
-Preprocessing preprocess(const Matrix& matrix, const Plan& plan)
+Preprocessing preprocess(const Matrix& matrix, Plan plan)
 {
     if (plan.matching == Plan::Matching::none) return {};
     return allocating(Area::ordering, [&] {
@@ -278,6 +280,7 @@ Preprocessing preprocess(const Matrix& matrix, const Plan& plan)
         Preprocessing result;
         result.blocks = blocks_for_any_matching(matrix, plan);
         Matching matching = match(matrix, plan, result.blocks);
+        result.favours_diagonal = plan.prefers_diagonal;
         if (result.blocks && leaves_blocks(*result.blocks, matching.row_of)) result.blocks.reset();
         if (is_symmetric(plan.type)) result.partner = find_pairs(matrix, matching.row_of);
         else if (!std::ranges::is_sorted(matching.row_of)) result.matched_row = matching.row_of;
@@ -287,7 +290,7 @@ Preprocessing preprocess(const Matrix& matrix, const Plan& plan)
     });
 }
 
-std::shared_ptr<const Scaling> rescale(const Matrix& matrix, const Plan& plan)
+std::shared_ptr<const Scaling> rescale(const Matrix& matrix, Plan plan)
 {
     if (plan.matching == Plan::Matching::none || !plan.scaling) return nullptr;
     return allocating(Area::ordering, [&]() -> std::shared_ptr<const Scaling> {

@@ -27,13 +27,14 @@ struct Preprocessing {
     std::vector<int> partner;               // symmetric indefinite types: the other equation of a 2×2 pivot, or i itself
     std::shared_ptr<const Scaling> scaling;
     std::optional<DiagonalBlocks> blocks{}; // if somebody looked for them: see separable_blocks()
+    bool favours_diagonal = false;          // rows may have stayed where others would have given the columns more
 };
 
 /// Finds the heaviest matching of the leading block (without Schur equations) and, for symmetric types, its 1×1 and 2×2 pivots.
-Preprocessing preprocess(const Matrix& matrix, const Plan& plan);
+Preprocessing preprocess(const Matrix& matrix, Plan plan);
 
 /// The scaling for new values under the same plan; null when it has none.
-std::shared_ptr<const Scaling> rescale(const Matrix& matrix, const Plan& plan);
+std::shared_ptr<const Scaling> rescale(const Matrix& matrix, Plan plan);
 
 /// The scaling of earlier values, made fit for new ones by a few passes over a symmetric matrix. The same object when it still fits, for
 /// other types and for null.

@@ -110,6 +110,7 @@ std::shared_ptr<Analysis> build(const Matrix& matrix, const Plan& plan, const Pr
 {
     const auto a = std::make_shared<Analysis>();
     a->plan = plan;
+    a->plan.prefers_diagonal = found.favours_diagonal;
     if (plan.schur > 0) a->plan.partial_solve = 0;
     a->plan.dense_tail = std::clamp(plan.dense_tail, 0, matrix.rows.n);
     if (!found.partner.empty()) a->plan.block = a->plan.dense_tail = 0;     // pairs stay together instead
