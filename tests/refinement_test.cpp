@@ -552,7 +552,6 @@ TEST(Refinement, SolvesSmallEquationsAfterMatchedPivotsWereReplaced)
     for (int i = 0; i < p.n; ++i) EXPECT_NEAR(x[i] / expected[i], 1, 1e-12) << i;
 }
 
-/// Its factor is useless: with it, anything looks like the rounding errors of other equations, even an x that leaves nearly all of b.
 /// What a singular matrix taught must not spoil the next one, which is a good one, though the old matching costs it as many pivots.
 TEST(Refinement, SolvesSmallEquationsAfterASingularMatrix)
 {
@@ -571,6 +570,7 @@ TEST(Refinement, SolvesSmallEquationsAfterASingularMatrix)
     EXPECT_LT(backward_error(good, x, b), 1e-10);
 }
 
+/// Its factor is useless: with it, anything looks like the rounding errors of other equations, even an x that leaves nearly all of b.
 TEST(Refinement, TakesNoLargeResidualForRoundingErrors)
 {
     Problem p = from_entries(3, 5, {{0, 0, {0, 0.18}}, {0, 1, 0}, {1, 0, {1.8193524024213226e-14, -5.2050659226650294e-14}},
@@ -595,6 +595,34 @@ TEST(Refinement, TellsErrorsFromNoiseWhateverUnitsOtherBlocksHave)
     ASSERT_EQ(s.call(11, first), 0);
     ASSERT_EQ(s.call(23, p, b, x), 0);
     for (int i = 0; i < p.n; ++i) EXPECT_NEAR(x[i] / expected[i], 1, 1e-12) << i;
+}
+
+/// Zeros on the diagonal cost pivots, for which a dozen steps make up. The first matrix tells which factor its successors need.
+TEST(Refinement, GoesStraightToTheFactorThatHelpedBefore)
+{
+    constexpr int n = 12;
+    std::mt19937 random(2);
+    std::map<std::pair<int, int>, double> values;
+    for (int i = 0; i < n; ++i) {
+        values[{i, i}] = 0;
+        for (int k = 0; k < 4; ++k)
+            if (const int j = int(random() % n); j != i) values[std::minmax(i, j)] = std::pow(10, 0.08 * (random() % 100));
+    }
+    Solver s(-2);
+    s.iparm(21) = 1;
+    int first = 0;
+    for (const double change : {0., 0.01, 0.02}) {
+        std::vector<Entry> entries;
+        for (const auto& [place, value] : values) entries.push_back({place.first, place.second, value * (1 + change * place.second)});
+        Problem p = from_entries(-2, n, entries);
+        const Vector expected(n, 1);
+        Vector b = p.times(expected), x;
+        ASSERT_EQ(s.call(change == 0 ? 12 : 22, p), 0);
+        ASSERT_EQ(s.call(33, p, b, x), 0);
+        expect_near(x, expected, 1e-8);
+        if (change == 0) first = s.iparm(7);
+        else EXPECT_LT(s.iparm(7), first / 2);
+    }
 }
 
 TEST(Refinement, KeepsTinyRightHandSidesInSinglePrecision)

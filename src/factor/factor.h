@@ -41,12 +41,23 @@ struct Determinant {
 class EntryTargets;
 struct SecondFactor;
 
+/// What a second factor did for a matrix, in case that the next one is like it.
+struct Lesson {
+    int replaced = 0;                           // pivots of the first factor; 0: it was not needed
+    std::shared_ptr<const Analysis> helpful;    // its own; null: it showed nothing but that the matrix is nearly singular
+};
+
 /// What solves, which may run side by side, keep once one of them needed it.
 struct Reserve {
+    explicit Reserve(const Lesson& before) : before(before), next(before) {}
+
     std::mutex mutex;
     bool tried = false;
     std::shared_ptr<const SecondFactor> factor;     // null: there is none
-    int hopeless = 0;                               // pivots that were replaced when the last one showed that the matrix is nearly singular
+    const Lesson before;                            // of an earlier matrix
+    Lesson next;                                    // for a later one
+    std::optional<bool> mended[2];                  // whether GMRES makes up for replaced pivots, also in transposed systems
+    std::vector<double> row_sizes, column_sizes;    // of equations and unknowns; empty: nobody needed them
 };
 
 /// The numerical factor of one matrix number. Solves only read it, so threads may share it.

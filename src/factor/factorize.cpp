@@ -155,7 +155,7 @@ void factorize(const Job& job, Factor& factor)
 
     const bool again = factor.holds == Factor::Holds::factor && factor.scaling == scaling && active.empty();
     factor.holds = Factor::Holds::nothing;
-    const int hopeless = factor.reserve ? factor.reserve->hopeless : 0;
+    const Lesson lesson = factor.reserve ? factor.reserve->next : Lesson();
     factor.reserve.reset();
     factor.beside_schur.reset();
     factor.type = type;
@@ -186,10 +186,7 @@ void factorize(const Job& job, Factor& factor)
         });
     });
     factor.summary = summarize(a, factor);
-    if (factor.summary.perturbed > 0 || a.plan.prefers_diagonal) {
-        factor.reserve = std::make_shared<Reserve>();
-        factor.reserve->hopeless = hopeless;
-    }
+    if (factor.summary.perturbed > 0 || a.plan.prefers_diagonal) factor.reserve = std::make_shared<Reserve>(lesson);
     factor.holds = Factor::Holds::factor;
 }
 

@@ -198,12 +198,12 @@ Results find_results(const Matrix& matrix, const Analysis& analysis, const Facto
         const Quality found = quality(matrix, *other->analysis, other->factor, its, wanted, threads);
         if (found >= best.quality) best = {found, other, its};
     };
+    constexpr int perturbation = 13;                // larger pivots would spoil results
     if (best.quality < Quality::right && factor.better)
-        if (const std::shared_ptr<SecondFactor> other = factorize_like(factor.better, matrix, factor, threads)) {
+        if (const std::shared_ptr<SecondFactor> other = factorize_like(factor.better, matrix, factor, threads, perturbation)) {
             look_at(other);
             if (best.from && best.quality != Quality::wrong) return best;
         }
-    constexpr int perturbation = 13;                // larger pivots would spoil results
     for (std::shared_ptr<SecondFactor> other; best.quality < Quality::right;) {
         other = other ? factorize_better(matrix, *other->analysis, other->factor, threads, perturbation)
                       : factorize_better(matrix, analysis, factor, threads, perturbation);

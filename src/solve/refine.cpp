@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <limits>
+#include <mutex>
 #include <numeric>
 #include <optional>
 #include <utility>
@@ -220,19 +221,18 @@ class Rescue {
 public:
     Rescue(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options, const Standard& standard,
            Product& product)
-        : matrix_(matrix), scaling_(factor.scaling.get()), transposed_(options.transposed),
+        : matrix_(matrix), factor_(factor), transposed_(options.transposed),
           complex_(is_complex(matrix.type)), n_(analysis.n), length_(complex_ ? 2 * n_ : n_), standard_(standard), product_(product),
-          sizes_(n_), r_(length_),
+          hopeless_(was_hopeless(factor)), sizes_(n_), r_(length_),
           solve_([&](const double* in, double* out) { solve(analysis, factor, options, 1, in, out); })
     {
     }
 
     /// Improves one column until it holds or little can be won: first all equations together, then small ones as well as large ones, whose
-    /// sizes change with x. Returns the steps.
+    /// sizes change with x. Small equations alone are not worth a try that can't help. Returns the steps.
     int improve(const double* b, double* x, Fit& fit)
     {
-        constexpr int rounds = 4;
-        constexpr Patience thorough{20, 1}, quick{5, 0.5};
+        const int rounds = hopeless_ && !standard_.is_useless(fit) && !can_mend() ? 0 : 4;
         Best best(standard_, length_, 1);
         int steps = 0;
         for (int round = 0, idle = 0; round < rounds && idle < 2 && !standard_.is_final(fit); ++round) {
@@ -252,6 +252,8 @@ public:
     }
 
 private:
+    static constexpr Patience thorough{20, 1}, quick{5, 0.5};
+
     /// Where exact values are zero, equations hold nothing but the rounding errors of others and are never right by themselves. So they are
     /// judged together with the others as soon as nothing else is left, which is `little` beside the largest terms.
     void compare(const double* b, const double* x, double little, Fit& fit)
@@ -271,6 +273,24 @@ private:
         constexpr double surely = 1e-15;        // where units differ by few orders; the test takes two solves
         if (residual <= little * size && ((moderate_ && residual <= surely * size) || is_noise()))
             fit.backward = std::min(fit.backward, ratio(residual, size));
+    }
+
+    /// Whether GMRES makes up for replaced pivots at all. Found out once for all solves, with a right-hand side that has a part in each direction.
+    bool can_mend()
+    {
+        const std::lock_guard lock(factor_.reserve->mutex);
+        std::optional<bool>& mended = factor_.reserve->mended[transposed_];
+        if (!mended) {
+            const std::vector<double> b = random_signs(length_);
+            std::vector<double> x(length_);
+            Fit before, after;
+            solve_(b.data(), x.data());
+            product_.residual(1, x.data(), b.data(), r_.data(), &before);
+            correct(false, quick, 0.001, x.data());
+            product_.compare(1, x.data(), b.data(), &after);
+            mended = after.residual < 0.01 * before.residual;
+        }
+        return *mended;
     }
 
     /// Whether what is left changes x no more than rounding errors of all equations would do, each in proportion to its size: as a whole, and
@@ -300,8 +320,7 @@ private:
     /// Takes as long as some solves of very sparse matrices. The factor's scaling is a good start.
     void find_units()
     {
-        Sizes sizes = sizes_of(scaling_, int(n_));
-        fit_sizes(sizes, matrix_, scaling_ ? 2 : 8);
+        Sizes sizes = fitted_sizes(matrix_, factor_);
         if (transposed_) std::swap(sizes.row, sizes.column);
         units_ = std::move(sizes.row);
         for (double& unit : units_) unit = 1 / unit;
@@ -333,11 +352,12 @@ private:
     }
 
     const Matrix& matrix_;
-    const Scaling* const scaling_;
+    const Factor& factor_;
     bool transposed_, complex_;
     std::int64_t n_, length_;
     const Standard& standard_;
     Product& product_;
+    const bool hopeless_;
     Buffer<double> sizes_, r_;
     bool moderate_ = false;                  // units differ by few orders
     bool graded_ = false;                    // or by so many that errors of some equations would hide the right-hand sides of others
@@ -398,6 +418,43 @@ bool are_solutions(const Matrix& matrix, Product& product, const Standard& stand
 RefineResult solve_whole(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
                          const RefineOptions& refine, std::optional<bool> is_own, int columns, const double* right_sides, double* x);
 
+/// Solves with another factor for the columns that are not right. solved: whether they are solutions nevertheless, which may stay. Returns
+/// whether each column has a solution then.
+bool solve_with(const SecondFactor& other, const Matrix& matrix, const SolveOptions& options, const Standard& standard, Product& product,
+                const double* b, double* x, const std::vector<Fit>& fits, bool solved, RefineResult& result)
+{
+    const std::int64_t length = std::int64_t(other.analysis->n) * parts(matrix.type);
+    Buffer<double> better(length);
+    bool all = true;
+    for (std::size_t k = 0; k < fits.size(); ++k, b += length, x += length) {
+        if (standard.holds(fits[k])) continue;
+        const RefineResult found = solve_whole(matrix, *other.analysis, other.factor, options, {}, true, 1, b, better.data());
+        result.steps += found.steps;
+        std::vector<Fit> fit(1);
+        const bool fits_too = !found.diverged && (other.even || (are_solutions(matrix, product, standard, options.transposed, b, better.data(), fit) &&
+                                                                 (!solved || fit[0].backward < fits[k].backward)));
+        if (fits_too) copy(length, better.data(), x);
+        else all = all && solved;
+    }
+    return all;
+}
+
+/// For a matrix like the last one, whose solutions needed a second factor: solves with such a factor at once, without the steps that didn't help.
+/// Nothing, and x as it was, if that one is no better.
+std::optional<RefineResult> solve_like_last(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
+                                            const Standard& standard, Product& product, const double* b, double* x, const std::vector<Fit>& fits)
+{
+    const std::shared_ptr<const SecondFactor> other = second_factor(matrix, analysis, factor, options.threads);
+    if (!other || !other->even) return {};
+    const std::int64_t size = std::int64_t(analysis.n) * parts(matrix.type) * std::ssize(fits);
+    Buffer<double> better(size);
+    copy(size, x, better.data());
+    RefineResult result;
+    if (!solve_with(*other, matrix, options, standard, product, b, better.data(), fits, false, result)) return {};
+    copy(size, better.data(), x);
+    return result;
+}
+
 /// Where columns have no solution, or replaced pivots left one that is not right, another factor finds a new one. Returns whether each column
 /// has a solution then.
 bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options, const Standard& standard,
@@ -417,20 +474,7 @@ bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& f
     // Rounding errors leave a tiny pivot where a singular matrix has none, and solutions grow until they explain the right-hand side. They
     // are no better then than those of the first factor.
     if (!other || (solved && !some_off && !other->even)) return solved;
-    const std::int64_t length = std::int64_t(analysis.n) * parts(matrix.type);
-    Buffer<double> better(length);
-    bool all = true;
-    for (std::size_t k = 0; k < fits.size(); ++k, b += length, x += length) {
-        if (standard.holds(fits[k])) continue;
-        const RefineResult found = solve_whole(matrix, *other->analysis, other->factor, options, {}, true, 1, b, better.data());
-        result.steps += found.steps;
-        std::vector<Fit> fit(1);
-        const bool fits_too = !found.diverged && (other->even || (are_solutions(matrix, product, standard, options.transposed, b, better.data(), fit) &&
-                                                                  (!solved || fit[0].backward < fits[k].backward)));
-        if (fits_too) copy(length, better.data(), x);
-        else all = all && solved;
-    }
-    return all;
+    return solve_with(*other, matrix, options, standard, product, b, x, fits, solved, result);
 }
 
 /// Solutions of singular systems grow until rounding errors explain b, which stands out from the terms of no equation any more. Whether one has.
@@ -546,6 +590,9 @@ RefineResult solve_whole(const Matrix& matrix, const Analysis& analysis, const F
         result.diverged = !is_finite(size, x);
         return result;
     }
+
+    if (refine.steps == 0 && was_helpful(factor) && !standard.holds(fits) && own())
+        if (const auto found = solve_like_last(matrix, analysis, factor, options, standard, product, b, x, fits)) return *found;
 
     constexpr int most = 30;
     if (!keeps) {

@@ -46,6 +46,13 @@ private:
     Buffer<double> values_;
 };
 
+Sizes equal_sizes(const Matrix& matrix)
+{
+    Sizes sizes = all_equal(matrix.rows.n, 1);
+    fit_sizes(sizes, matrix, 10);
+    return sizes;
+}
+
 std::unique_ptr<SecondFactor> factorize_as(const std::shared_ptr<const Analysis>& analysis, const std::shared_ptr<const Scaling>& scaling,
                                            const Matrix& matrix, const Factor& factor, int threads, int perturbation)
 {
@@ -106,8 +113,7 @@ std::unique_ptr<SecondFactor> factorize_unmatched(const Matrix& matrix, const An
     if (!is_general(matched.type) || analysis.matched_row.empty() || matched.summary.perturbed == 0) return nullptr;
     return if_possible([&] {
         const General general(matrix);
-        Sizes sizes = all_equal(matrix.rows.n, 1);
-        fit_sizes(sizes, general, 10);
+        const Sizes sizes = equal_sizes(general);
         auto found = factorize_anew(Plan::Matching::none, scaling_by_sizes(sizes), general, analysis, matched, threads, perturbation);
         const bool better = found && misfit(general, *found->analysis, found->factor, sizes.row, threads) <
                                          misfit(general, analysis, matched, sizes.row, threads);
@@ -147,6 +153,12 @@ bool is_even(const SecondFactor& other)
     return has_even_pivots(other.factor, determinant(*other.analysis, other.factor), 1e-10);
 }
 
+/// The one that may hold for this factor, too; else null.
+const Lesson* lesson(const Factor& factor)
+{
+    return factor.reserve && are_alike(factor.summary.perturbed, factor.reserve->before.replaced) ? &factor.reserve->before : nullptr;
+}
+
 } // namespace
 
 std::unique_ptr<SecondFactor> factorize_better(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, int perturbation)
@@ -159,11 +171,16 @@ std::unique_ptr<SecondFactor> factorize_better(const Matrix& matrix, const Analy
     });
 }
 
-std::unique_ptr<SecondFactor> factorize_like(const std::shared_ptr<const Analysis>& earlier, const Matrix& matrix, const Factor& factor, int threads)
+std::unique_ptr<SecondFactor> factorize_like(const std::shared_ptr<const Analysis>& earlier, const Matrix& matrix, const Factor& factor, int threads,
+                                             int perturbation)
 {
     return if_possible([&] {
-        if (earlier->plan.type != matrix.type) return factorize_as(earlier, earlier->scaling, General(matrix), factor, threads, 13);
-        return factorize_as(earlier, adapt(earlier->scaling, matrix, earlier->plan), matrix, factor, threads, 13);
+        if (is_general(earlier->plan.type)) {
+            const General general(matrix);
+            const auto scaling = earlier->scaling ? earlier->scaling : scaling_by_sizes(equal_sizes(general));
+            return factorize_as(earlier, scaling, general, factor, threads, perturbation);
+        }
+        return factorize_as(earlier, adapt(earlier->scaling, matrix, earlier->plan), matrix, factor, threads, perturbation);
     });
 }
 
@@ -177,6 +194,11 @@ std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const An
 {
     const auto find = [&] {
         constexpr int perturbation = 6;             // refinement mends what larger pivots leave; smaller ones multiply where many follow each other
+        if (was_helpful(factor))
+            if (auto like = factorize_like(factor.reserve->before.helpful, matrix, factor, threads, perturbation)) {
+                like->even = is_even(*like);
+                if (like->even) return like;
+            }
         auto other = factorize_better(matrix, analysis, factor, threads, perturbation);
         while (other) {
             other->even = is_even(*other);
@@ -195,18 +217,20 @@ std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const An
                 other = std::move(dense);
             }
         if (other) {
-            other->factor.reserve = std::make_shared<Reserve>();
+            other->factor.reserve = std::make_shared<Reserve>(Lesson());
             other->factor.reserve->tried = true;        // nothing is left
         }
         return other;
     };
     if (!factor.reserve) return find();
-    const std::lock_guard lock(factor.reserve->mutex);
-    if (!std::exchange(factor.reserve->tried, true)) {
-        factor.reserve->factor = find();
-        factor.reserve->hopeless = factor.reserve->factor && !factor.reserve->factor->even ? factor.summary.perturbed : 0;
+    Reserve& reserve = *factor.reserve;
+    const std::lock_guard lock(reserve.mutex);
+    if (!std::exchange(reserve.tried, true)) {
+        reserve.factor = find();
+        reserve.next = {};
+        if (reserve.factor) reserve.next = {factor.summary.perturbed, reserve.factor->even ? reserve.factor->analysis : nullptr};
     }
-    return factor.reserve->factor;
+    return reserve.factor;
 }
 
 std::shared_ptr<const SecondFactor> known_second_factor(const Factor& factor)
@@ -216,11 +240,25 @@ std::shared_ptr<const SecondFactor> known_second_factor(const Factor& factor)
     return factor.reserve->factor;
 }
 
-bool was_hopeless(const Factor& factor)
+Sizes fitted_sizes(const Matrix& matrix, const Factor& factor)
 {
-    if (!factor.reserve) return false;
+    const auto find = [&] {
+        Sizes sizes = sizes_of(factor.scaling.get(), matrix.rows.n);
+        fit_sizes(sizes, matrix, factor.scaling ? 2 : 8);
+        return sizes;
+    };
+    if (!factor.reserve) return find();
     const std::lock_guard lock(factor.reserve->mutex);
-    return !factor.reserve->tried && are_alike(factor.summary.perturbed, factor.reserve->hopeless);
+    if (factor.reserve->row_sizes.empty()) {
+        Sizes sizes = find();
+        factor.reserve->row_sizes = std::move(sizes.row);
+        factor.reserve->column_sizes = std::move(sizes.column);
+    }
+    return {factor.reserve->row_sizes, factor.reserve->column_sizes};
 }
+
+bool was_hopeless(const Factor& factor) { return lesson(factor) && !lesson(factor)->helpful; }
+
+bool was_helpful(const Factor& factor) { return lesson(factor) && lesson(factor)->helpful; }
 
 } // namespace vx

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "factor/factor.h"
+#include "solve/sizes.h"
 
 namespace vx {
 
@@ -21,7 +22,8 @@ bool is_well_matched(const Analysis& analysis, const Factor& factor);
 std::unique_ptr<SecondFactor> factorize_better(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, int perturbation);
 
 /// A new one with the analysis of an earlier one, for other values.
-std::unique_ptr<SecondFactor> factorize_like(const std::shared_ptr<const Analysis>& earlier, const Matrix& matrix, const Factor& factor, int threads);
+std::unique_ptr<SecondFactor> factorize_like(const std::shared_ptr<const Analysis>& earlier, const Matrix& matrix, const Factor& factor, int threads,
+                                             int perturbation);
 
 /// The last one that could be tried until pivots were even, for solves, which keep it for later ones where pivots were replaced.
 std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
@@ -32,8 +34,15 @@ inline bool are_alike(int replaced, int before) { return replaced > before / 2 &
 /// That one, if a solve has already needed it; else null.
 std::shared_ptr<const SecondFactor> known_second_factor(const Factor& factor);
 
-/// Whether the last one, for an earlier matrix with about as many replaced pivots, showed nothing but that it was nearly singular. Optimisers have many
-/// such matrices in a row.
+/// Whether the last one, for an earlier matrix with about as many replaced pivots, showed nothing but that it was nearly singular. Optimisers have
+/// many such matrices in a row.
 bool was_hopeless(const Factor& factor);
+
+/// Whether that one found solutions where the first factor didn't.
+bool was_helpful(const Factor& factor);
+
+/// What comes of the sizes that the factor's scaling was made for once they are fitted to the matrix. Takes as long as some solves of very
+/// sparse matrices, and is kept for later ones where pivots were replaced.
+Sizes fitted_sizes(const Matrix& matrix, const Factor& factor);
 
 } // namespace vx
