@@ -582,6 +582,16 @@ TEST(Refinement, TakesNoLargeResidualForRoundingErrors)
     if (Solver(3).call(13, p, b, x) == 0) EXPECT_LT(worst_equation(p, x, b), 1e-9);
 }
 
+/// Units decide what is large: the residual exceeds b, but is the rounding error of an equation with huge terms.
+TEST(Refinement, ComparesResidualsInTheUnitsOfEquations)
+{
+    Problem good = from_entries(-2, 5, {{0, 0, 0}, {0, 1, 2}, {0, 2, 0}, {0, 3, -0x1p13}, {1, 1, -0x1p-66}, {2, 2, 0x1p52}, {3, 3, 0}, {4, 4, -0x1p14}});
+    Vector b{1, 1, 0, 0, 0}, x;
+    ASSERT_EQ(Solver(-2).call(13, good, b, x), 0);
+    EXPECT_NEAR(x[1] / -0x1p66, 1, 1e-12);
+    EXPECT_NEAR(x[3] / -0x1p54, 1, 1e-12);
+}
+
 /// A replaced pivot leaves the third equation wholly off. Only the units that a matching gave to other blocks make that look like a rounding error.
 TEST(Refinement, TellsErrorsFromNoiseWhateverUnitsOtherBlocksHave)
 {

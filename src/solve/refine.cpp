@@ -260,16 +260,17 @@ private:
     {
         product_.residual(1, x, b, r_.data(), &fit, sizes_.data());
         if (little == 0 || !std::isfinite(fit.backward)) return;
-        if (2 * fit.residual > fit.right_side) return;          // a useless factor takes anything for noise
         if (units_.empty()) find_units();
         if (graded_) return;
-        double residual = 0, size = 0;
+        double residual = 0, right_side = 0, size = 0;
         for (std::int64_t i = 0; i < n_; ++i) {
-            const double r = modulus(r_.data(), i);
-            if (!standard_.may_be_noise(r, sizes_[i], modulus(b, i))) return;
+            const double r = modulus(r_.data(), i), own = modulus(b, i);
+            if (!standard_.may_be_noise(r, sizes_[i], own)) return;
+            right_side = std::max(right_side, own * units_[i]);
             residual = std::max(residual, r * units_[i]);
             size = std::max(size, sizes_[i] * units_[i]);
         }
+        if (2 * residual > right_side) return;                  // a useless factor takes anything for noise
         constexpr double surely = 1e-15;        // where units differ by few orders; the test takes two solves
         if (residual <= little * size && ((moderate_ && residual <= surely * size) || is_noise()))
             fit.backward = std::min(fit.backward, ratio(residual, size));
