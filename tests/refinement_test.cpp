@@ -327,11 +327,12 @@ TEST(Refinement, FindsAnyPivotsOfSmallMatrices)
         Problem p = from_entries(type, 11, {{0, 0, 16}, {0, 1, 4}, {0, 6, 0.5}, {0, 7, 0.125}, {0, 9, 16}, {1, 1, 1}, {1, 2, 0x1p-12}, {1, 5, 0x1p17}, {2, 2, 0x1p-24},
                                             {2, 3, 0.125}, {2, 4, 0x1p-7}, {2, 8, 0x1p-25}, {3, 3, 0x1p18}, {3, 6, 64}, {4, 4, 1024}, {4, 10, 0x1p22}, {5, 5, 0x1p34},
                                             {5, 6, 0x1p14}, {6, 6, 0x1p-6}, {7, 7, 0x1p-10}, {7, 8, 0x1p-18}, {8, 8, 0x1p-26}});
-        for (const int one : {8, 9, 10}) {
+        Solver s(type);
+        for (const int one : {8, 9, 10}) {                          // later factorizations begin with what helped the first one
             Vector b(p.n * p.parts()), x;
             b[one * p.parts()] = 1;
             Vector right = b;
-            ASSERT_EQ(Solver(type).call(13, p, right, x), 0) << one;
+            ASSERT_EQ(s.call(one == 8 ? 13 : 23, p, right, x), 0) << one;
             EXPECT_LT(residual(p, x, b), 1e-14);
         }
     }

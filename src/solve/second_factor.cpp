@@ -46,6 +46,32 @@ private:
     Buffer<double> values_;
 };
 
+/// A small general matrix with entries at all places.
+class Full {
+public:
+    explicit Full(const Matrix& matrix) : matrix_(matrix)
+    {
+        const int n = matrix.rows.n;
+        const std::size_t parts = vx::parts(matrix.type);
+        all_.n = n;
+        values_.resize(std::size_t(n) * n * parts);
+        for (int i = 0; i < n; ++i) {
+            for (int j = 0; j < n; ++j) all_.index.push_back(j);
+            all_.start.push_back(int(all_.index.size()));
+            for (int k = matrix.rows.first(i); k < matrix.rows.end(i); ++k)
+                std::copy_n(matrix.values + k * parts, parts, &values_[(i * n + matrix.rows.column(k)) * parts]);
+        }
+        matrix_.rows = all_;
+        matrix_.values = values_.data();
+    }
+    operator const Matrix&() const { return matrix_; }
+
+private:
+    Matrix matrix_;
+    Pattern all_;
+    std::vector<double> values_;
+};
+
 Sizes equal_sizes(const Matrix& matrix)
 {
     Sizes sizes = all_equal(matrix.rows.n, 1);
@@ -125,26 +151,12 @@ std::unique_ptr<SecondFactor> factorize_unmatched(const Matrix& matrix, const An
 std::unique_ptr<SecondFactor> factorize_dense(const Matrix& matrix, const Factor& factor, int threads)
 {
     constexpr int most = 200, perturbation = 13;
-    const int n = matrix.rows.n;
-    if (n > most || factor.files) return nullptr;
+    if (matrix.rows.n > most || factor.files) return nullptr;
     return if_possible([&] {
-        const General general(matrix);
-        const Matrix& sparse = general;
-        const std::size_t parts = vx::parts(sparse.type);
-        Pattern all;
-        std::vector<double> values(std::size_t(n) * n * parts);
-        all.n = n;
-        for (int i = 0; i < n; ++i) {
-            for (int j = 0; j < n; ++j) all.index.push_back(j);
-            all.start.push_back(int(all.index.size()));
-            for (int k = sparse.rows.first(i); k < sparse.rows.end(i); ++k)
-                std::copy_n(sparse.values + k * parts, parts, &values[(i * n + sparse.rows.column(k)) * parts]);
-        }
-        Sizes sizes = all_equal(n, 1);
-        fit_sizes(sizes, sparse, 10);
-        const Matrix dense{sparse.type, all, values.data()};
-        const auto a = analyse(dense, {.type = dense.type, .threads = threads, .widest_supernode = n}, nullptr);
-        return factorize_as(a, scaling_by_sizes(std::move(sizes)), dense, factor, threads, perturbation);
+        const Full full{General(matrix)};
+        const Matrix& all = full;
+        const auto a = analyse(all, {.type = all.type, .threads = threads, .widest_supernode = all.rows.n}, nullptr);
+        return factorize_as(a, scaling_by_sizes(equal_sizes(all)), all, factor, threads, perturbation);
     });
 }
 
@@ -178,6 +190,8 @@ std::unique_ptr<SecondFactor> factorize_like(const std::shared_ptr<const Analysi
         if (is_general(earlier->plan.type)) {
             const General general(matrix);
             const auto scaling = earlier->scaling ? earlier->scaling : scaling_by_sizes(equal_sizes(general));
+            const bool full = earlier->entries != static_cast<const Matrix&>(general).rows.entries();
+            if (full) return factorize_as(earlier, scaling, Full(general), factor, threads, perturbation);
             return factorize_as(earlier, scaling, general, factor, threads, perturbation);
         }
         return factorize_as(earlier, adapt(earlier->scaling, matrix, earlier->plan), matrix, factor, threads, perturbation);
