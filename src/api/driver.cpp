@@ -58,7 +58,7 @@ bool follow_units(Job job, Factor& factor)
 /// Whether values became much larger than those of the scaled matrix, or pivots too small.
 bool has_grown(const Analysis& analysis, const Factor& factor)
 {
-    constexpr double much = 1e4;
+    constexpr double much = 1e6;
     return factor.summary.perturbed > 0 || determinant(analysis, factor).largest_pivot > much;
 }
 
