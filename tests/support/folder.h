@@ -1,8 +1,8 @@
 #pragma once
 
-#include <unistd.h>
-
+#include <cstdlib>
 #include <filesystem>
+#include <stdexcept>
 #include <string>
 
 namespace vx::test {
@@ -10,11 +10,11 @@ namespace vx::test {
 /// The process works in a folder of its own while this lives; the files that it leaves there go with it.
 class Folder {
 public:
-    Folder()
-        : old_(std::filesystem::current_path()),
-          own_(std::filesystem::temp_directory_path() / ("vextral_test." + std::to_string(getpid())))
+    Folder() : old_(std::filesystem::current_path())
     {
-        std::filesystem::create_directory(own_);
+        std::string name = std::filesystem::temp_directory_path() / "vextral_test.XXXXXX";
+        if (!mkdtemp(name.data())) throw std::runtime_error("no folder for a test");       // a new one: ended tests may have left theirs
+        own_ = name;
         std::filesystem::current_path(own_);
     }
     ~Folder()
