@@ -76,6 +76,7 @@ private:
     void release_factor();
     void analyse();
     void factorize();
+    bool factorize_as_analysed();
     bool may_analyse_anew() const;
     void analyse_anew();
     void check_determinant();
@@ -171,6 +172,12 @@ void Call::analyse()
 void Call::factorize()
 {
     const ScopeTimer timer(times_.steps, reports_);
+    while (!factorize_as_analysed()) analyse_anew();
+}
+
+/// Returns false when another analysis promises a better factor.
+bool Call::factorize_as_analysed()
+{
     analysis_ = handle_->analysis;
     const Analysis& analysis = *analysis_;
     Slot& slot = *slot_;
@@ -202,15 +209,11 @@ void Call::factorize()
     } catch (const Failure& failure) {
         if (failure.kind != ErrorClass::numerical) throw;
         if (!follow_units(job, *slot.factor)) {
-            if (!may_analyse_anew()) throw;
-            analyse_anew();
-            return factorize();
+            if (may_analyse_anew()) return false;
+            throw;
         }
     }
-    if (first && analysis.plan.prefers_diagonal && may_analyse_anew() && has_grown(analysis, *slot.factor)) {
-        analyse_anew();
-        return factorize();
-    }
+    if (first && analysis.plan.prefers_diagonal && may_analyse_anew() && has_grown(analysis, *slot.factor)) return false;
     const bool may_be_old = !r_.analyses() && scaling && is_general(slot.factor->type);
     if (may_be_old && slot.factor->summary.perturbed > 0) follow_units(job, *slot.factor);
     if (is_singular(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads))) {
@@ -227,6 +230,7 @@ void Call::factorize()
     slot.steps = 4;
     return_size();
     if (returns_order && r_.iparm(Parameter::pivot_order) == 1 && r_.type == -2) interchange(analysis, *slot.factor, r_.perm);
+    return true;
 }
 
 /// Whether nothing but this factor depends on the analysis, and nothing but the matrix is needed for another one.
