@@ -45,8 +45,7 @@ public:
     /// is no measure: it may be that of older values.
     bool has_solutions()
     {
-        sizes_ = all_equal(a_.n, 1);
-        fit_sizes(sizes_, matrix_, 6);
+        sizes_ = fitted_to(matrix_, 6);
         return change() <= (single_ ? 1e-2 : 1e-7);
     }
 

@@ -402,8 +402,7 @@ bool are_useful(const Matrix& matrix, Product& product, const Standard& standard
 bool are_useful_in_all(const Matrix& matrix, Product& product, const Standard& standard, bool transposed, const double* b, const double* x,
                        std::vector<Fit> fits)
 {
-    Sizes sizes = all_equal(matrix.rows.n, 1);
-    fit_sizes(sizes, matrix, 8);
+    const Sizes sizes = fitted_to(matrix, 8);
     return are_useful(matrix, product, standard, transposed ? sizes.column : sizes.row, b, x, fits);
 }
 

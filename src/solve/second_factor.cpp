@@ -72,13 +72,6 @@ private:
     std::vector<double> values_;
 };
 
-Sizes equal_sizes(const Matrix& matrix)
-{
-    Sizes sizes = all_equal(matrix.rows.n, 1);
-    fit_sizes(sizes, matrix, 10);
-    return sizes;
-}
-
 std::unique_ptr<SecondFactor> factorize_as(const std::shared_ptr<const Analysis>& analysis, const std::shared_ptr<const Scaling>& scaling,
                                            const Matrix& matrix, const Factor& factor, int threads, int perturbation)
 {
@@ -139,7 +132,7 @@ std::unique_ptr<SecondFactor> factorize_unmatched(const Matrix& matrix, const An
     if (!is_general(matched.type) || analysis.matched_row.empty() || matched.summary.perturbed == 0) return nullptr;
     return if_possible([&] {
         const General general(matrix);
-        const Sizes sizes = equal_sizes(general);
+        const Sizes sizes = fitted_to(general, 10);
         auto found = factorize_anew(Plan::Matching::none, scaling_by_sizes(sizes), general, analysis, matched, threads, perturbation);
         const bool better = found && misfit(general, *found->analysis, found->factor, sizes.row, threads) <
                                          misfit(general, analysis, matched, sizes.row, threads);
@@ -156,7 +149,7 @@ std::unique_ptr<SecondFactor> factorize_dense(const Matrix& matrix, const Factor
         const Full full{General(matrix)};
         const Matrix& all = full;
         const auto a = analyse(all, {.type = all.type, .threads = threads, .widest_supernode = all.rows.n}, nullptr);
-        return factorize_as(a, scaling_by_sizes(equal_sizes(all)), all, factor, threads, perturbation);
+        return factorize_as(a, scaling_by_sizes(fitted_to(all, 10)), all, factor, threads, perturbation);
     });
 }
 
@@ -189,7 +182,7 @@ std::unique_ptr<SecondFactor> factorize_like(const std::shared_ptr<const Analysi
     return if_possible([&] {
         if (is_general(earlier->plan.type)) {
             const General general(matrix);
-            const auto scaling = earlier->scaling ? earlier->scaling : scaling_by_sizes(equal_sizes(general));
+            const auto scaling = earlier->scaling ? earlier->scaling : scaling_by_sizes(fitted_to(general, 10));
             const bool full = earlier->entries != static_cast<const Matrix&>(general).rows.entries();
             if (full) return factorize_as(earlier, scaling, Full(general), factor, threads, perturbation);
             return factorize_as(earlier, scaling, general, factor, threads, perturbation);

@@ -105,8 +105,7 @@ bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& f
         return !looks_good(sizes) && !(norm_of_inverse(analysis, factor, sizes, threads) < 1 / noise);
     };
     if (is_positive(factor.type)) return seems_singular(sizes_from_diagonal(matrix));
-    Sizes sizes = all_equal(analysis.n, 1);
-    fit_sizes(sizes, matrix, 1);
+    Sizes sizes = fitted_to(matrix, 1);
     if (!seems_singular(sizes)) return false;
     fit_sizes(sizes, matrix, 7);
     if (!seems_singular(sizes)) return false;

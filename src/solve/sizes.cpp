@@ -14,6 +14,8 @@ std::vector<double> inverse(std::vector<double> factors)
     return factors;
 }
 
+Sizes all_equal(int n) { return {std::vector<double>(n, 1), std::vector<double>(n, 1)}; }
+
 } // namespace
 
 void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes)
@@ -45,9 +47,16 @@ void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes)
     }
 }
 
+Sizes fitted_to(const Matrix& matrix, int passes)
+{
+    Sizes sizes = all_equal(matrix.rows.n);
+    fit_sizes(sizes, matrix, passes);
+    return sizes;
+}
+
 Sizes sizes_of(const Scaling* scaling, int n)
 {
-    return scaling ? Sizes{inverse(scaling->row), inverse(scaling->column)} : all_equal(n, 1);
+    return scaling ? Sizes{inverse(scaling->row), inverse(scaling->column)} : all_equal(n);
 }
 
 std::shared_ptr<const Scaling> scaling_by_sizes(Sizes sizes)
@@ -62,10 +71,7 @@ std::shared_ptr<const Scaling> scaling_for_new_units(const Scaling* old, const M
     fit_sizes(sizes, matrix, 1);
     const auto same = [](double x, double y) { return x < 1e3 * y && y < 1e3 * x; };        // the root of what is left
     if (std::ranges::equal(sizes.row, before.row, same) && std::ranges::equal(sizes.column, before.column, same)) return nullptr;
-
-    sizes = all_equal(matrix.rows.n, 1);
-    fit_sizes(sizes, matrix, 10);
-    return scaling_by_sizes(std::move(sizes));
+    return scaling_by_sizes(fitted_to(matrix, 10));
 }
 
 } // namespace vx

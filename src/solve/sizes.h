@@ -11,13 +11,14 @@ namespace vx {
 /// Rows and columns divided by these leave entries of at most 1, and after some passes one of about 1 in each.
 struct Sizes { std::vector<double> row, column; };
 
-inline Sizes all_equal(int n, double size) { return {std::vector<double>(n, size), std::vector<double>(n, size)}; }
-
 /// Those that a scaling of n equations was made for; null: none, so all are 1.
 Sizes sizes_of(const Scaling* scaling, int n);
 
 /// Each pass halves the exponents of what is left. Triangles count as the whole matrix; both sides of it then get the same sizes.
 void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes);
+
+/// Those that such passes make of equal ones.
+Sizes fitted_to(const Matrix& matrix, int passes);
 
 /// The scaling that divides by them; null when it would go out of range.
 std::shared_ptr<const Scaling> scaling_by_sizes(Sizes sizes);
