@@ -84,21 +84,19 @@ bool is_strong(double a_ij, double a_ii, double a_jj, double eps) { return a_ij 
 
 } // namespace
 
-Aggregates aggregate(const Entries<double>& A, double eps)
+Aggregates aggregate(const WholeRows& A, double eps)
 {
     LOG_DEBUG("Aggregating ...\n");
     constexpr int none = -1;
-    const std::vector<double> d = diagonal(A);
-    Aggregates result{std::vector<int>(A.rows.n, none), 0};
+    const std::vector<double> d = diagonal(A.stored());
+    const int n = A.stored().rows.n;
+    Aggregates result{std::vector<int>(n, none), 0};
     std::vector<int>& of = result.of;
     const auto for_each_entry = [&](int i, auto&& visit) {          // until visit tells to stop
-        for (int k = A.rows.first(i); k < A.rows.end(i); ++k) {
-            const int j = A.rows.index[k];
-            if (!visit(j, j != i && is_strong(A.values[k], d[i], d[j], eps))) return;
-        }
+        A.visit_row(i, [&](int j, double value) { return visit(j, j != i && is_strong(value, d[i], d[j], eps)); });
     };
     std::vector<int> group;
-    for (int i = 0; i < A.rows.n; ++i) {                            // points without neighbours in a group, and their strong ones
+    for (int i = 0; i < n; ++i) {                            // points without neighbours in a group, and their strong ones
         if (of[i] != none) continue;
         group.clear();
         bool is_free = true;
@@ -110,7 +108,7 @@ Aggregates aggregate(const Entries<double>& A, double eps)
         for (const int j : group) of[j] = result.count;
         of[i] = result.count++;
     }
-    for (int i = 0; i < A.rows.n; ++i) {                            // those that have a strong neighbour in a group
+    for (int i = 0; i < n; ++i) {                            // those that have a strong neighbour in a group
         if (of[i] != none) continue;
         for_each_entry(i, [&](int j, bool strong) {
             if (of[j] == none || !strong) return true;
@@ -118,7 +116,7 @@ Aggregates aggregate(const Entries<double>& A, double eps)
             return false;
         });
     }
-    for (int i = 0; i < A.rows.n; ++i) {                            // the others, with all free neighbours
+    for (int i = 0; i < n; ++i) {                            // the others, with all free neighbours
         if (of[i] != none) continue;
         of[i] = result.count;
         for_each_entry(i, [&](int j, bool) {
@@ -144,23 +142,46 @@ Sparse<double> constant_prolongation(std::span<const int> aggregate_of, int coun
     return P;
 }
 
-Sparse<double> smoothed(const Entries<double>& A, const Entries<double>& P, double eps, double omega)
+Sparse<double> smoothed(const WholeRows& A, const Entries<double>& P, double eps, double omega)
 {
-    const std::vector<double> d = diagonal(A);
-    std::size_t kept = 0;
+    const Entries<double>& stored = A.stored();
+    const std::vector<double> d = diagonal(stored);
+    std::size_t kept = 0, all = 0;
     const auto row_of = [&](int i, auto&& add) {
         if (d[i] == 0) throw Failure(ErrorClass::numerical, 0, "A diagonal entry is missing.");
-        for (int k = A.rows.first(i); k < A.rows.end(i); ++k) {
-            const int j = A.rows.index[k];
-            if (j != i && !is_strong(A.values[k], d[i], d[j], eps)) continue;
-            const double weight = j == i ? 1 - omega : -omega / d[i] * A.values[k];
+        const double scale = -omega / d[i];
+        A.visit_row(i, [&](int j, double value) {
+            ++all;
+            if (j != i && !is_strong(value, d[i], d[j], eps)) return true;
+            const double weight = j == i ? 1 - omega : scale * value;
             for (int l = P.rows.first(j); l < P.rows.end(j); ++l) add(P.rows.index[l], weight * P.values[l]);
             ++kept;
+            return true;
+        });
+    };
+    Sparse<double> result = summed<double>(stored.rows.n, P.columns, false, row_of, stored.rows.entries());
+    log::status("\tSparsified A:  %.2f%%  (factor:  %.2e)", 100.0 * double(kept) / double(std::max<std::size_t>(all, 1)), eps);
+    return result;
+}
+
+Sparse<double> projected(const Entries<double>& A, const Sparse<double>& P, const Sparse<double>& R)
+{
+    if (!A.triangle) return product<double>(R, product<double>(A, P));
+    // A = H + Hᵀ, where H has half of the diagonal.
+    const auto row_of_HP = [&](int i, auto&& add) {
+        for (int k = A.rows.first(i), end = A.rows.end(i); k < end; ++k) {
+            const int j = A.rows.index[k];
+            const double value = i == j ? A.values[k] / 2 : A.values[k];
+            for (int l = P.start[j]; l < P.start[j + 1]; ++l) add(P.column[l], value * P.value[l]);
         }
     };
-    Sparse<double> result = summed<double>(A.rows.n, P.columns, false, row_of, A.rows.entries());
-    log::status("\tSparsified A:  %.2f%%  (factor:  %.2e)", 100.0 * double(kept) / std::max(A.rows.entries(), 1), eps);
-    return result;
+    const Sparse<double> half = product<double>(R, summed<double>(A.rows.n, P.columns, false, row_of_HP, 2 * P.column.size()));
+    const Sparse<double> other = transposed<double>(half);
+    const auto row_of_sum = [&](int i, auto&& add) {
+        for (const Sparse<double>* part : {&half, &other})
+            for (int k = part->start[i + 1]; k-- > part->start[i] && part->column[k] >= i;) add(part->column[k], part->value[k]);
+    };
+    return summed<double>(half.rows(), half.columns, true, row_of_sum, half.column.size());
 }
 
 Sparse<double> interpolation(const Entries<double>& ff, const Entries<double>& fc, std::span<const double> largest, double theta,

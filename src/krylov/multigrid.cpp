@@ -57,11 +57,12 @@ void split(Grid& grid, const Entries<double>& A, int fine_points, bool all)
 
 // ---- What all methods share ---------------------------------------------------------------------------------------------------
 
-Hierarchy::Hierarchy(const Entries<double>& A, const aml_params& settings) : settings_(settings)
+Hierarchy::Hierarchy(const Entries<double>& A, const aml_params& settings, bool keep_triangle) : settings_(settings)
 {
     Grid& first = grids_.emplace_back();
-    if (A.triangle) first.own = whole(A);
-    first.A = A.triangle ? Entries<double>(first.own) : A;
+    const bool changes = A.triangle && !keep_triangle;
+    if (changes) first.own = whole(A);
+    first.A = changes ? Entries<double>(first.own) : A;
 }
 
 void Hierarchy::build(std::size_t levels, std::size_t smallest, const char* summary)
@@ -112,7 +113,6 @@ double Hierarchy::improve(std::size_t k, std::span<double> x, std::span<const do
     Grid& grid = grids_[k];
     const bool moves = !grid.position.empty() && !grid.reordered;
     smooth(grid, x, b, true);
-    find_residual(grid.A, x, b, grid.r);
     const double residual = norm(grid.r);
     grid.coarse_b.resize(grid.P.columns);
     grid.coarse_x.assign(grid.P.columns, 0);
@@ -237,6 +237,7 @@ Sparse<double> IndependentSetMultigrid::coarsen(Grid& grid, int level)
 void IndependentSetMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const double> b, bool first)
 {
     vx::smooth(grid.A, x, b, settings_.smoothing_method, steps(first), grid.smoother.get());
+    if (first) find_residual(grid.A, x, b, grid.r);
 }
 
 // ---- Coarse and fine points ---------------------------------------------------------------------------------------------------
@@ -286,12 +287,13 @@ void ClassicalMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const
     options.steps = options.restart = 5;
     options.tolerance = 0;                          // how far to go is up to who counts the cycles
     solve_gmres<double>(grid.A, x, b, grid.smoother.get(), options, grid.gmres);
+    if (first) find_residual(grid.A, x, b, grid.r);
 }
 
 // ---- Aggregates ---------------------------------------------------------------------------------------------------------------
 
 AggregationMultigrid::AggregationMultigrid(const Entries<double>& A, const aml& settings, int size)
-    : Hierarchy(A, *settings.params), size_(size < 1 || A.rows.n % size != 0 ? 1 : size)
+    : Hierarchy(A, *settings.params, true), size_(size < 1 || A.rows.n % size != 0 ? 1 : size)
 {
     const Rows& rows = A.rows;
     log::status("Setting up SMAGGR hierarchy,  bs: %d,  dim (%dx%d),  nnz: %d (%.2f%%)...", size_, rows.n, rows.n, rows.entries(),
@@ -303,20 +305,25 @@ AggregationMultigrid::AggregationMultigrid(const Entries<double>& A, const aml& 
 Sparse<double> AggregationMultigrid::coarsen(Grid& grid, int level)
 {
     grid.threshold = settings_.sparsify_fact * std::pow(settings_.sparsify_base, level);
+    const WholeRows A(grid.A);
     const Aggregates aggregates =
-        size_ == 1 ? aggregate(grid.A, grid.threshold) : aggregate(condensed(grid.A, size_), grid.threshold);
-    grid.P = smoothed(grid.A, constant_prolongation(aggregates.of, aggregates.count, size_), grid.threshold, settings_.omega);
+        size_ == 1 ? aggregate(A, grid.threshold) : aggregate(WholeRows(condensed(grid.A, size_)), grid.threshold);
+    grid.P = smoothed(A, constant_prolongation(aggregates.of, aggregates.count, size_), grid.threshold, settings_.omega);
     if (grid.P.columns == grid.A.rows.n) return {};
     grid.R = transposed<double>(grid.P);
-    return product<double>(grid.R, product<double>(grid.A, grid.P));
+    return projected(grid.A, grid.P, grid.R);
 }
 
 void AggregationMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const double> b, bool first)
 {
-    repeat(steps(first), x, [&] {
+    const unsigned count = steps(first);
+    const bool symmetric = grid.A.triangle;
+    repeat(count, x, [&] {
+        if (symmetric) return sweep_both_ways(grid.A, x, b, grid.r, first);
         sweep_forward(grid.A, x, b, 0, grid.A.rows.n);
         sweep_back(grid.A, x, b);
     });
+    if (first && !(symmetric && count > 0)) find_residual(grid.A, x, b, grid.r);
 }
 
 } // namespace vx

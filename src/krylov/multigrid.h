@@ -38,7 +38,8 @@ public:
     ExactFactor<double>& exact() { return *exact_; }
 
 protected:
-    Hierarchy(const Entries<double>& A, const aml_params& settings);
+    /// keep_triangle: no grid needs both triangles of a symmetric matrix.
+    Hierarchy(const Entries<double>& A, const aml_params& settings, bool keep_triangle = false);
     /// summary: how a line about a level is to look.
     void build(std::size_t levels, std::size_t smallest, const char* summary);
     unsigned steps(bool first) const { return first ? settings_.pre_smooth : settings_.pst_smooth; }
@@ -48,7 +49,8 @@ protected:
 private:
     /// Fills in the way to the next matrix and returns that. One without rows: there is none.
     virtual Sparse<double> coarsen(Grid& grid, int level) = 0;
-    virtual void smooth(Grid& grid, std::span<double> x, std::span<const double> b, bool first) = 0;     // or again
+    /// Before the correction (first), which leaves b - A x in grid.r, or after it.
+    virtual void smooth(Grid& grid, std::span<double> x, std::span<const double> b, bool first) = 0;
     virtual bool replaces() const { return false; }   // x, instead of correcting it
 
     double improve(std::size_t k, std::span<double> x, std::span<const double> b);
@@ -80,7 +82,7 @@ private:
     int size_;
 };
 
-/// Groups of points become one. Symmetric when the matrix is.
+/// Groups of points become one. Symmetric when the matrix is; the matrices of all grids are triangles when the first one is.
 class AggregationMultigrid : public Hierarchy {
 public:
     AggregationMultigrid(const Entries<double>& A, const aml& settings, int size);

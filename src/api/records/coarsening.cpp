@@ -101,7 +101,7 @@ EXPORT perm* aml_aggregate_vmb(smat* A, unsigned* nagg, double eps)
 {
     return guarded<perm*>(nullptr, [&] {
         require(nagg, "There is no place for a result.");
-        const Aggregates result = aggregate(Whole(A), eps);
+        const Aggregates result = aggregate(WholeRows(Whole(A)), eps);
         *nagg = unsigned(result.count);
         return new_permutation(result.of);
     });
@@ -118,7 +118,7 @@ EXPORT smat* aml_build_aggregate_vmb_prolong(smat* A, smat* P_tent, double eps, 
     return guarded<smat*>(nullptr, [&] {
         const Whole matrix(A), P(P_tent, false);
         require(A->n == P_tent->m, "The matrices don't fit each other.");
-        return new_matrix(smoothed(matrix, P, eps, omega));
+        return new_matrix(smoothed(WholeRows(matrix), P, eps, omega));
     });
 }
 
