@@ -264,24 +264,27 @@ TEST(Solve, PartialSolvesAreAsGoodAsWholeOnes)
         }
 }
 
-/// The pivot that replaces 0 leaves errors of 10^-7 where the solution is 0.
-TEST(Solve, PartialSolvesLoseNoDigitsToReplacedPivots)
+/// Pivots next to 0, and those that replace it, cost digits.
+TEST(Solve, PartialSolvesLoseNoDigitsToSmallPivots)
 {
     for (const int type : {-2, -4, 6})
-        for (const int mode : {1, 2}) {
-            Problem p = dense(type, 2, {0, 20, 20, 0});
-            Solver solver(type);
-            solver.iparm(10) = 8;
-            solver.iparm(11) = solver.iparm(13) = solver.iparm(21) = 0;
-            solver.iparm(31) = mode;
-            solver.perm = {1, 1};
-            ASSERT_EQ(solver.call(12, p), 0);
-            Vector b(2 * p.parts()), x;
-            b[p.parts()] = 1;
-            ASSERT_EQ(solver.call(33, p, b, x), 0);
-            EXPECT_NEAR(x[0], 0.05, 1e-11) << type;
-            EXPECT_NEAR(x[p.parts()], 0, 1e-11) << type;
-        }
+        for (const int mode : {1, 2})
+            for (const double pivot : {0., 2e-7}) {
+                SCOPED_TRACE(testing::Message() << "type " << type << ", iparm(31) " << mode << ", pivot " << pivot);
+                Problem p = dense(type, 2, {pivot, 20, 20, 0});
+                Solver solver(type);
+                solver.iparm(10) = 8;
+                solver.iparm(11) = solver.iparm(13) = solver.iparm(21) = 0;
+                solver.iparm(31) = mode;
+                solver.perm = {1, 1};
+                ASSERT_EQ(solver.call(12, p), 0);
+                Vector b(2 * p.parts()), x;
+                b[0] = 0.7;
+                b[p.parts()] = 1;
+                ASSERT_EQ(solver.call(33, p, b, x), 0);
+                EXPECT_NEAR(x[0], 0.05, 1e-11);
+                EXPECT_NEAR(x[p.parts()], (0.7 - pivot * 0.05) / 20, 1e-11);
+            }
 }
 
 /// The scaling of the first values says nothing about the size of later solutions.

@@ -46,7 +46,7 @@ public:
     bool has_solutions()
     {
         sizes_ = fitted_to(matrix_, 6);
-        return change() <= (single_ ? 1e-2 : 1e-7);
+        return change() <= (single_ ? 1e-3 : 1e-10);
     }
 
     /// Whether the equations hold that has_determinant() solved last. It then was A, nearly singular, that made much of rounding errors.
