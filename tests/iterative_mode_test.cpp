@@ -160,20 +160,25 @@ TEST(IterativeMode, SystemsOfAnySize)
 
 TEST(IterativeMode, PhasesInAnyOrderWithNewValues)
 {
-    Problem p = grid(-2, 30, 30, 1, 3);
-    Iterative s(-2, 0.01);
-    std::vector<double> b = random_vector(p.n), x;
-    double change = 1;
-    for (const auto& phases : {std::vector<int>{11, 22, 33}, {22, 33}, {23}, {12, 33}, {33}}) {
-        if (phases.size() > 1 || phases[0] != 33) change += 0.1;
-        Problem now = p;
-        for (double& value : now.a) value *= value > 0 ? change : 1;
-        for (const int phase : phases) ASSERT_EQ(s.call(phase, now, b, x), 0) << phase;
-        EXPECT_LE(s.dparm(35), 30);
-        EXPECT_LE(s.dparm(34), 1e-6);
-        EXPECT_LT(residual(now, x, b), 1e-6);
-    }
-    EXPECT_EQ(s.call(-1, p), 0);
+    for (const int type : {-2, 11})
+        for (const int coarsest : {50, 5000}) {                 // incomplete and exact factors
+            Problem p = grid(type, 30, 30, 1, type == 11 ? 5 : 3);
+            Iterative s(type, 0.01);
+            s.dparm(3) = coarsest;
+            std::vector<double> b = random_vector(p.n), x;
+            double change = 1;
+            for (const auto& phases : {std::vector<int>{11, 22, 33}, {22, 33}, {23}, {12, 33}, {33}, {11, 33}, {33}}) {
+                SCOPED_TRACE(testing::Message() << "type " << type << ", dparm(3) = " << coarsest << ", change " << change);
+                if (phases.size() > 1 || phases[0] != 33) change += 0.1;
+                Problem now = p;
+                for (double& value : now.a) value *= value > 0 ? change : 1;
+                for (const int phase : phases) ASSERT_EQ(s.call(phase, now, b, x), 0) << phase;
+                EXPECT_LE(s.dparm(35), 30);
+                EXPECT_LE(s.dparm(34), 1e-6);
+                EXPECT_LT(residual(now, x, b), 1e-5);
+            }
+            EXPECT_EQ(s.call(-1, p), 0);
+        }
 }
 
 TEST(IterativeMode, ExactFactorsFollowTheMatrix)

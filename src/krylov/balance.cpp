@@ -75,13 +75,19 @@ template <class T> Matching match(const Entries<T>& A)
 
 } // namespace
 
-template <class T> Balance::Balance(const Entries<T>& A, Order wanted, Pattern graph)
+template <class T> Balance::Balance(const Entries<T>& A, Order wanted, Pattern graph, const Balance* before)
 {
     const int n = A.rows.n;
     const Matching matching = match(A);
     row_.scale = factors(matching.row_log);
     column_.scale = factors(matching.column_log);
 
+    if (wanted == Order::fill_reducing && before && before->matches(matching.row_of)) {
+        row_.position = before->row_.position;
+        column_.position = before->column_.position;
+        growth_ = before->growth_;
+        return;
+    }
     std::vector<int> column(n);                         // by position
     std::iota(column.begin(), column.end(), 0);
     if (wanted == Order::fill_reducing) {
@@ -94,6 +100,15 @@ template <class T> Balance::Balance(const Entries<T>& A, Order wanted, Pattern g
         column_.position[column[k]] = k;
         row_.position[matching.row_of[column[k]]] = k;
     }
+}
+
+/// Whether the rows that belong to the columns stand where these do.
+bool Balance::matches(const std::vector<int>& row_of) const
+{
+    if (row_of.size() != column_.position.size()) return false;
+    for (std::size_t j = 0; j < row_of.size(); ++j)
+        if (row_.position[row_of[j]] != column_.position[j]) return false;
+    return true;
 }
 
 template <class T> Sparse<T> Balance::matrix(const Entries<T>& A) const
@@ -121,7 +136,7 @@ template <class T> void Balance::back_transposed(std::span<const T> z, std::span
 bool Balance::moves_rows() const { return row_.position != column_.position; }
 
 #define VX_FOR(T)                                                                                                              \
-    template Balance::Balance(const Entries<T>&, Order, Pattern);                                                              \
+    template Balance::Balance(const Entries<T>&, Order, Pattern, const Balance*);                                                              \
     template Sparse<T> Balance::matrix(const Entries<T>&) const;                                                               \
     template void Balance::into(std::span<const T>, std::span<T>) const;                                                       \
     template void Balance::back(std::span<const T>, std::span<T>) const;                                                       \

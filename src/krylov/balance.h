@@ -14,8 +14,9 @@ public:
     enum class Order { matched, fill_reducing };        // matched: rows follow the columns that they belong to, which stay
 
     Balance() = default;
-    /// graph: the neighbours in A, where they are known.
-    template <class T> Balance(const Entries<T>& A, Order order, Pattern graph = {});
+    /// graph: the neighbours in A, where they are known. before: that of a matrix with the same entries and other values, whose
+    /// fill-reducing order serves again where the same rows and columns belong together.
+    template <class T> Balance(const Entries<T>& A, Order order, Pattern graph = {}, const Balance* before = nullptr);
 
     /// B; columns ascend in no row.
     template <class T> Sparse<T> matrix(const Entries<T>& A) const;
@@ -33,6 +34,8 @@ public:
     double growth() const { return growth_; }
 
 private:
+    bool matches(const std::vector<int>& row_of) const;
+
     struct Side { std::vector<int> position; std::vector<double> scale; };
     Side row_, column_;
     double growth_ = 0;

@@ -23,8 +23,8 @@ Failure too_large() { return {ErrorClass::numerical, 0, "The incomplete factor b
 template <class V> class CroutElimination {
 public:
     CroutElimination(const Sparse<double>& A, const CroutRules& rules, CroutFactor& factor)
-        : n_(A.rows()), rules_(rules), f_(factor), live_(n_), link_(n_, -1), sum_(n_), used_(n_), place_(n_ + 1),
-          owed_(rules.made_up > 0 ? n_ : 0)
+        : n_(A.rows()), rules_(rules), f_(factor), live_(n_), link_(n_, -1), sum_(n_), used_(n_, none), place_(n_ + 1),
+          owed_(rules.made_up > 0 ? n_ : 0, 0)
     {
         const Sparse<double> turned = transposed<double>(A);
         const std::size_t room = 2 * A.column.size();           // memory comes when it is touched
@@ -289,39 +289,52 @@ BalancedCrout::BalancedCrout(precon& M, const smat& A) : work_(A.n)
     log::status(" - max. # levels:      %d", M.iparam[5]);
 
     const Entries<double> entries = vx::entries<double>(A);
-    BalancedCrout* const before = M.phase == 22 || M.phase == 23 ? kept<BalancedCrout>(&M) : nullptr;
-    const bool completes = M.iparam[mode_completes] != 0;
+    if (analyse(M, entries, M.phase == 22 || M.phase == 23 ? kept<BalancedCrout>(&M) : nullptr) || M.phase == 11) return;
+    factorize(M, entries);
+    report(factor_, A.nnz, wall_seconds() - start);
+}
+
+/// Looks for an exact factor, or else for an order. True: there is such a factor.
+bool BalancedCrout::analyse(precon& M, const Entries<double>& A, BalancedCrout* before)
+{
+    const bool completes = M.iparam[mode_completes] != 0, only_analyses = M.phase == 11;
     const int threads = std::max(M.iparam[mode_threads], 1);
-    const auto use = [&](std::unique_ptr<ExactFactor<double>> exact) {
-        if (!exact || exact->error() != 0) return false;
-        exact_ = std::move(exact);
-        M.iparam[7] = clamped(exact_->entries());
-        return true;
-    };
     Pattern graph;
-    if (completes) {
-        if (before && before->exact_ && before->exact_->renew(entries) && use(std::move(before->exact_))) return;
-        graph = adjacency(entries.rows);
-        auto exact = is_network(graph) ? analyse_small_factor(entries, graph, M.rparam[1], threads, ExactFactor<double>::Diagonal::weak) : nullptr;
-        if (exact) exact->complete();
-        if (use(std::move(exact))) return;
+    if (completes && !(before && before->is_large_)) {
+        if (before && before->exact_ && before->exact_->renew(A) && take(M, std::move(before->exact_))) return true;
+        graph = adjacency(A.rows);
+        auto exact = is_network(graph) ? analyse_small_factor(A, graph, M.rparam[1], threads, ExactFactor<double>::Diagonal::weak) : nullptr;
+        if (exact && !only_analyses) exact->complete();
+        if (take(M, std::move(exact))) return true;
     }
-    balance_ = Balance(entries, Balance::Order::fill_reducing, std::move(graph));
+    balance_ = Balance(A, Balance::Order::fill_reducing, std::move(graph), before ? &before->balance_ : nullptr);
     log::status(balance_.moves_rows() ? "USING MPS scaling." : "Permutation is the identical permutation!");
-    if (completes && is_small_factor(balance_.growth(), M.rparam[1]) && use(std::make_unique<ExactFactor<double>>(entries, threads))) return;
-    const double room = M.rparam[1] > 0 ? M.rparam[1] * A.nnz / std::max(A.n, 1u) : A.n;
-    const Sparse<double> matrix = balance_.matrix(entries);
+    is_large_ = !is_small_factor(balance_.growth(), M.rparam[1]);
+    return completes && !is_large_ && take(M, std::make_unique<ExactFactor<double>>(A, threads, only_analyses));
+}
+
+bool BalancedCrout::take(precon& M, std::unique_ptr<ExactFactor<double>> exact)
+{
+    if (!exact || exact->error() != 0) return false;
+    exact_ = std::move(exact);
+    M.iparam[7] = clamped(exact_->entries());
+    return true;
+}
+
+void BalancedCrout::factorize(precon& M, const Entries<double>& A)
+{
+    const double room = M.rparam[1] > 0 ? M.rparam[1] * A.rows.entries() / std::max(A.rows.n, 1) : A.rows.n;
+    const Sparse<double> matrix = balance_.matrix(A);
     const bool makes_up = M.iparam[mode_makes_up] != 0 && is_diffusion(matrix);
     factor_ = CroutFactor(matrix, {
         .drop = M.rparam[0] * (makes_up ? 2 : 1),       // half of the steps leaves less to be gained by a dense factor
-        .base = style == 2 ? CroutRules::Base::largest : CroutRules::Base::pivot,
-        .most = int(std::min<double>(room, A.n)),
+        .base = M.iparam[0] == 2 ? CroutRules::Base::largest : CroutRules::Base::pivot,
+        .most = int(std::min<double>(room, A.rows.n)),
         .least_pivot = M.rparam[2],
         .made_up = makes_up ? made_up_in_diffusion : 0,
         .single = M.rparam[0] > std::numeric_limits<float>::epsilon(),
     });
     M.iparam[7] = clamped(std::int64_t(factor_.entries()));
-    report(factor_, A.nnz, wall_seconds() - start);
 }
 
 void BalancedCrout::apply(const vec& x, vec& y)
@@ -330,6 +343,7 @@ void BalancedCrout::apply(const vec& x, vec& y)
         exact_->solve(x.v, y.v);
         return;
     }
+    require(factor_.size() == x.n, "The preconditioner has no factor.");
     balance_.into<double>(values<double>(x), work_);
     factor_.solve(work_);
     balance_.back<double>(work_, values<double>(y));

@@ -31,6 +31,7 @@ public:
 
     /// x := (D + U)⁻¹ L⁻¹ x
     void solve(std::span<double> x) const;
+    std::size_t size() const { return inverse_.size(); }
     std::size_t entries() const { return 2 * places() + inverse_.size(); }
     std::size_t places() const { return start_.back(); }            // of each triangle
 
@@ -50,14 +51,19 @@ private:
 };
 
 /// The class ILUC: matching, scaling and a fill-reducing order, then Crout's elimination. In the iterative mode, a
-/// factor that is small enough is exact.
+/// factor that is small enough is exact. Phase 11 only looks for the order, which phases 22 and 23 take over from the state before.
 class BalancedCrout {
 public:
     BalancedCrout(precon& M, const smat& A);
     void apply(const vec& x, vec& y);
 
 private:
+    bool analyse(precon& M, const Entries<double>& A, BalancedCrout* before);
+    bool take(precon& M, std::unique_ptr<ExactFactor<double>> exact);
+    void factorize(precon& M, const Entries<double>& A);
+
     Balance balance_;
+    bool is_large_ = false;                             // an exact factor
     CroutFactor factor_;
     std::unique_ptr<ExactFactor<double>> exact_;        // if there is one, it alone is used
     std::vector<double> work_;

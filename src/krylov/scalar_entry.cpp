@@ -304,6 +304,7 @@ template <class T> IterativeResult IterativeSolver::run_as(const zema_pars& rule
 {
     IterativeResult result;
     if (call.phase != 33) prepare<T>(rules, call);
+    else if (M_ && M_->phase == 11) complete<T>(rules, call);
     if (call.phase % 10 == 3) solve<T>(rules, call, result);
     if (call.phase != 33) tell(rules, call, result);
     return result;
@@ -324,6 +325,14 @@ template <class T> void IterativeSolver::prepare(const zema_pars& rules, const I
     M_->phase = unsigned(call.phase);
     M_->iparam[mode_patient] = 0;
     build<T>(rules, call);
+}
+
+/// Callers may leave out phase 22.
+template <class T> void IterativeSolver::complete(const zema_pars& rules, IterativeCall call)
+{
+    if (code_ != rules.precon_type || n_ != call.n || is_complex_ != call.is_complex) return;       // solve() refuses that
+    call.phase = 22;
+    prepare<T>(rules, call);
 }
 
 /// What the factor tells about the matrix.

@@ -65,6 +65,7 @@ private:
     bool run_as_symmetric(const zema_pars& rules, const IterativeCall& call, IterativeResult& result);
     template <class T> IterativeResult run_as(const zema_pars& rules, const IterativeCall& call);
     template <class T> void prepare(const zema_pars& rules, const IterativeCall& call);
+    template <class T> void complete(const zema_pars& rules, IterativeCall call);
     template <class T> void build(const zema_pars& rules, const IterativeCall& call);
     template <class T> void solve(const zema_pars& rules, const IterativeCall& call, IterativeResult& result);
     template <class T>

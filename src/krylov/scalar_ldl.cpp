@@ -2,27 +2,35 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <string>
 
 #include "base/timer.h"
+#include "base/vectorized.h"
 #include "krylov/ldl_report.h"
+#include "krylov/sparse_dot.h"
 
 namespace vx {
 
 /// Each finished row hangs in the list of the column where its next entry stands.
-template <class V> struct ScalarLdl::Growth {
-    Growth(int n, std::size_t room) : live(n), link(n, -1), sum(n), used(n)
+template <class V, class Step> struct ScalarLdl::Growth {
+    Growth(int n, std::size_t room) : live(n), link(n, -1), sum(n), used(n, false)
     {
-        upper.columns = n;
         upper.start.reserve(n + 1);
-        upper.column.reserve(room);
+        upper.start.push_back(0);
+        upper.step.reserve(room);
         upper.value.reserve(room);
         pivot.reserve(n);
     }
 
     void hang(int i)
     {
-        if (live[i] < upper.start[i + 1]) link[i] = std::exchange(link[upper.column[live[i]]], i);
+        if (live[i] < upper.start[i + 1]) link[i] = std::exchange(link[i + upper.step[live[i]]], i);
+    }
+    void end_row()
+    {
+        if (upper.value.size() > std::size_t(std::numeric_limits<int>::max())) throw std::bad_alloc();
+        upper.start.push_back(int(upper.value.size()));
     }
     void touch(int j)
     {
@@ -32,7 +40,7 @@ template <class V> struct ScalarLdl::Growth {
         place.push_back(j);
     }
 
-    Sparse<V> upper;
+    Upper<V, Step> upper;
     LargeVector<double> pivot;
     LargeVector<int> live;              // by finished row, its next entry
     LargeVector<int> link;              // by finished row, the next one of its list; by others, where their list begins
@@ -43,12 +51,20 @@ template <class V> struct ScalarLdl::Growth {
 
 ScalarLdl::ScalarLdl(const Entries<double>& A, const Rules& rules)
 {
+    int longest = 0;                    // fill lies no further behind the diagonal than the entries that cause it
+    A.each([&](int i, int j, double) { longest = std::max(longest, j - i); });
+    if (longest <= std::numeric_limits<std::uint16_t>::max()) factorize<std::uint16_t>(A, rules);
+    else factorize<int>(A, rules);
+}
+
+template <class Step> void ScalarLdl::factorize(const Entries<double>& A, const Rules& rules)
+{
     const bool rounds = rules.drop > std::numeric_limits<float>::epsilon();
-    if (!rounds || !eliminate<float>(A, rules)) eliminate<double>(A, rules);
+    if (!rounds || !eliminate<float, Step>(A, rules)) eliminate<double, Step>(A, rules);
 }
 
 /// The places of row k right of the diagonal, with their sums. Returns the diagonal entry.
-template <class V> double ScalarLdl::gather(int k, const Entries<double>& A, Growth<V>& growth) const
+template <class V, class Step> double ScalarLdl::gather(int k, const Entries<double>& A, Growth<V, Step>& growth) const
 {
     growth.place.clear();
     double diagonal = 0;
@@ -59,7 +75,7 @@ template <class V> double ScalarLdl::gather(int k, const Entries<double>& A, Gro
         growth.touch(j);
         growth.sum[j] += A.values[e];
     }
-    const int* const column = growth.upper.column.data();
+    const Step* const step = growth.upper.step.data();
     const V* const value = growth.upper.value.data();
     for (int i = growth.link[k], following; i != -1; i = following) {
         following = growth.link[i];
@@ -67,8 +83,9 @@ template <class V> double ScalarLdl::gather(int k, const Entries<double>& A, Gro
         const double factor = value[own] * growth.pivot[i];
         diagonal -= factor * value[own];
         for (int e = own + 1; e < end; ++e) {
-            growth.touch(column[e]);
-            growth.sum[column[e]] -= factor * value[e];
+            const int j = i + step[e];
+            growth.touch(j);
+            growth.sum[j] -= factor * value[e];
         }
         growth.hang(i);
     }
@@ -89,11 +106,11 @@ double ScalarLdl::checked(double d, int k, const Rules& rules)
 }
 
 /// False when values are too large for V.
-template <class V> bool ScalarLdl::eliminate(const Entries<double>& A, const Rules& rules)
+template <class V, class Step> bool ScalarLdl::eliminate(const Entries<double>& A, const Rules& rules)
 {
     const int n = A.rows.n;
     const std::size_t stored = A.rows.entries();
-    Growth<V> growth(n, A.triangle ? stored : stored / 2 + n);
+    Growth<V, Step> growth(n, A.triangle ? stored : stored / 2 + n);
     counts_ = {};
     bool was_positive = false;
     for (int k = 0; k < n; ++k) {
@@ -104,12 +121,12 @@ template <class V> bool ScalarLdl::eliminate(const Entries<double>& A, const Rul
         std::erase_if(growth.place, [&, least = rules.drop * base](int j) { return !(std::abs(growth.sum[j]) > least); });
         std::sort(growth.place.begin(), growth.place.end());
         for (const int j : growth.place) {
-            growth.upper.column.push_back(j);
+            growth.upper.step.push_back(Step(j - k));
             growth.upper.value.push_back(V(growth.sum[j] / d));
             if (!std::isfinite(growth.upper.value.back())) return false;
         }
         growth.live[k] = growth.upper.start.back();
-        end_row(growth.upper);
+        growth.end_row();
         growth.pivot.push_back(d);
         growth.hang(k);
 
@@ -126,37 +143,35 @@ template <class V> bool ScalarLdl::eliminate(const Entries<double>& A, const Rul
 
 std::int64_t ScalarLdl::entries() const
 {
-    return std::visit([](const auto& upper) { return std::int64_t(upper.column.size()); }, upper_);
+    return std::visit([](const auto& upper) { return std::int64_t(upper.value.size()); }, upper_);
 }
 
 namespace {
 
 /// On grids each row waits for the one before. What passes between them stays in a register, since the way through memory takes longer
 /// than all the rest.
-template <class V> void solve(const Sparse<V>& upper, const double* inverse, const double* x, double* y)
+template <class V, class Step>
+VECTORIZED void solve(int n, const int* start, const Step* step, const V* value, const double* inverse, const double* x, double* y)
 {
-    const int n = upper.rows();
-    const int *const start = upper.start.data(), *const column = upper.column.data();
-    const V* const value = upper.value.data();
     double passed = 0;
     for (int k = 0; k < n; ++k) {                       // y = L⁻¹ x; until then y has what earlier rows add
-        const double own = x[k] + y[k] - passed;
+        double* const row = y + k;
+        const double own = x[k] + *row - passed;
         int e = start[k];
         const int end = start[k + 1];
         passed = 0;
-        if (e < end && column[e] == k + 1) passed = value[e++] * own;
-        for (; e < end; ++e) y[column[e]] -= value[e] * own;
-        y[k] = own;
+        if (e < end && step[e] == 1) passed = value[e++] * own;
+        for (; e < end; ++e) row[step[e]] -= value[e] * own;
+        *row = own;
     }
     passed = 0;
     for (int k = n; k-- > 0;) {                         // y = L⁻ᵀ D⁻¹ y
-        double own = y[k] * inverse[k];
+        double* const row = y + k;
         int e = start[k];
         const int end = start[k + 1];
-        const bool follows = e < end && column[e] == k + 1;
-        const double next = follows ? value[e++] : 0;
-        for (; e < end; ++e) own -= value[e] * y[column[e]];
-        y[k] = passed = own - next * passed;
+        const double next = e < end && step[e] == 1 ? value[e++] : 0;
+        const double sum = sparse_dot<1>(value + e, step + e, end - e, row)[0];
+        *row = passed = *row * inverse[k] - sum - next * passed;
     }
 }
 
@@ -178,7 +193,9 @@ ScalarLdl factorized(const precon& M, const smat& A, const char* name, const cha
 
 void ScalarLdl::apply(const vec& x, vec& y) const
 {
-    std::visit([&](const auto& upper) { solve(upper, inverse_.data(), x.v, y.v); }, upper_);
+    std::visit([&](const auto& upper) {
+        solve(int(inverse_.size()), upper.start.data(), upper.step.data(), upper.value.data(), inverse_.data(), x.v, y.v);
+    }, upper_);
 }
 
 IncompleteCholesky::IncompleteCholesky(precon& M, const smat& A) : ScalarLdl(factorized(M, A, "ICHOL", "ICHOL", "Cholesky", true)) {}

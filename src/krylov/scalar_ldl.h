@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <variant>
 #include <vector>
 
@@ -25,13 +26,20 @@ public:
     const LdlCounts& counts() const { return counts_; }
 
 private:
-    /// Finished rows of Lᵀ, and what is needed while it grows.
-    template <class V> struct Growth;
-    template <class V> bool eliminate(const Entries<double>& A, const Rules& rules);
-    template <class V> double gather(int k, const Entries<double>& A, Growth<V>& growth) const;
+    /// Lᵀ without its diagonal, in few bytes, for sweeps wait for the memory.
+    template <class V, class Step> struct Upper {
+        std::vector<int> start;
+        LargeVector<Step> step;         // how far behind the diagonal each entry lies
+        LargeVector<V> value;
+    };
+    /// Its finished rows, and what is needed while it grows.
+    template <class V, class Step> struct Growth;
+    template <class Step> void factorize(const Entries<double>& A, const Rules& rules);
+    template <class V, class Step> bool eliminate(const Entries<double>& A, const Rules& rules);
+    template <class V, class Step> double gather(int k, const Entries<double>& A, Growth<V, Step>& growth) const;
     double checked(double d, int k, const Rules& rules);
 
-    std::variant<Sparse<float>, Sparse<double>> upper_;         // Lᵀ without its diagonal
+    std::variant<Upper<float, std::uint16_t>, Upper<float, int>, Upper<double, std::uint16_t>, Upper<double, int>> upper_;
     LargeVector<double> inverse_;                               // of D
     LdlCounts counts_;
 };

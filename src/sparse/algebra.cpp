@@ -94,7 +94,7 @@ template <class T, class Keep> Sparse<T> chosen(const Entries<T>& A, bool triang
 template <class T> void multiply(const Entries<T>& A, std::span<const T> x, std::span<T> y, double alpha, double beta)
 {
     if (!A.triangle) return multiply_rows(A, x.data(), y.data(), alpha, beta);
-    LargeVector<T> own(beta != 0 ? y.size() : 0);
+    LargeVector<T> own(beta != 0 ? y.size() : 0, T());
     const std::span<T> sums = beta != 0 ? own : y;
     if (beta == 0) std::fill(y.begin(), y.end(), T());
     multiply_triangle(A, x.data(), sums.data());
