@@ -323,5 +323,18 @@ TEST(Solve, BesideSchurComplementIsAsGoodAsWhole)
         }
 }
 
+/// The Schur complement needs a second factor, in whose units the last equation before it is lost.
+TEST(Solve, BesideSchurComplementSmallEquationsCount)
+{
+    constexpr double large = 1e8, tiny = 1e-14;
+    Problem p = dense(-2, 4, {50, -large, 0, 1, -large, 50, -tiny, 0, 0, -tiny, tiny, 0, 1, 0, 0, 0});
+    Solver solver(-2);
+    solver.iparm(11) = solver.iparm(13) = solver.iparm(38) = 1;
+    ASSERT_EQ(solver.call(12, p), 0);
+    Vector b{50 - large, 50 - large + 2 * tiny, -3 * tiny, 5}, x;
+    ASSERT_EQ(solver.call(33, p, b, x), 0);
+    expect_near(x, {1, 1, -2, 5});
+}
+
 } // namespace
 } // namespace vx::test

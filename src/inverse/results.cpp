@@ -240,10 +240,8 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
         }
         factor.better = found.from->analysis;
     }
-    if (wanted.schur) {                             // solves beside it need less than it does itself
-        const Analysis& a = found.from ? *found.from->analysis : analysis;
-        factor.rough = found.quality != Quality::sound && !has_sound_pivots(a, found.from ? found.from->factor : factor, found.determinant, {});
-    }
+    // Solves beside it need less than it does itself. But a second factor may be one of values in very different units.
+    if (wanted.schur) factor.rough = found.from || (found.quality != Quality::sound && !has_sound_pivots(analysis, factor, found.determinant, {}));
     factor.unmended = found.quality == Quality::wrong && !found.from ? replaced : 0;
     return found.quality != Quality::wrong;
 }
