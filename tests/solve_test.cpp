@@ -327,13 +327,27 @@ TEST(Solve, BesideSchurComplementIsAsGoodAsWhole)
 TEST(Solve, BesideSchurComplementSmallEquationsCount)
 {
     constexpr double large = 1e8, tiny = 1e-14;
-    Problem p = dense(-2, 4, {50, -large, 0, 1, -large, 50, -tiny, 0, 0, -tiny, tiny, 0, 1, 0, 0, 0});
+    Problem p = from_entries(-2, 4, {{0, 0, 50}, {0, 1, -large}, {0, 3, 1}, {1, 1, 50}, {1, 2, -tiny}, {2, 2, tiny}, {3, 3, 0}});
     Solver solver(-2);
     solver.iparm(11) = solver.iparm(13) = solver.iparm(38) = 1;
     ASSERT_EQ(solver.call(12, p), 0);
     Vector b{50 - large, 50 - large + 2 * tiny, -3 * tiny, 5}, x;
     ASSERT_EQ(solver.call(33, p, b, x), 0);
-    expect_near(x, {1, 1, -2, 5});
+    expect_near(x, {1, 1, -2, 5}, 1e-9);
+}
+
+TEST(Solve, SinglePrecisionLeavesRightSidesOfSchurEquations)
+{
+    for (const int type : {1, -2, 11}) {
+        Problem p = dense(type, 2, {4, 1, 1, 3});
+        Solver solver(type);
+        solver.iparm(29) = solver.iparm(38) = 1;
+        ASSERT_EQ(solver.call(12, p), 0);
+        Vector b{1, 0.1}, x;
+        ASSERT_EQ(solver.call(33, p, b, x), 0);
+        EXPECT_NEAR(x[0], 0.25, 1e-6);
+        EXPECT_EQ(x[1], 0.1);
+    }
 }
 
 } // namespace
