@@ -126,13 +126,41 @@ template <class T> VECTORIZED int complete_lu_with_bounds(Block<T> a, int* row_p
     return replaced;
 }
 
-template <class Real> VECTORIZED int complete_lu_by_vectors(Block<Real> a, int* row_pivot, int* column_pivot, TinyPivot<Real> tiny)
+template <int lanes, class Real> INLINE int complete_lu_by_vectors(Block<Real> a, int* row_pivot, int* column_pivot, TinyPivot<Real> tiny)
 {
-    PivotSearch<Real> search;
+    PivotSearch<Real, lanes> search;
     int replaced = take_pivot(a, 0, search.update(a, 0, nullptr, nullptr), row_pivot, column_pivot, tiny);
     for (int k = 1; k < a.cols; ++k)
         replaced += take_pivot(a, k, search.update(a, k, a.column(k - 1), &a(k - 1, 0)), row_pivot, column_pivot, tiny);
     return replaced;
+}
+
+#ifdef FOR_PROCESSOR
+template <class Real> FOR_PROCESSOR("x86-64-v4") int complete_lu_v4(Block<Real> a, int* row_pivot, int* column_pivot, TinyPivot<Real> tiny)
+{
+    return complete_lu_by_vectors<8>(a, row_pivot, column_pivot, tiny);
+}
+template <class Real> FOR_PROCESSOR("x86-64-v3") int complete_lu_v3(Block<Real> a, int* row_pivot, int* column_pivot, TinyPivot<Real> tiny)
+{
+    return complete_lu_by_vectors<4>(a, row_pivot, column_pivot, tiny);
+}
+#endif
+
+/// The same by the longest vectors of this processor. Where there are only short ones, bounds take a fraction of the time.
+template <class T> int complete_lu_fastest(Block<T> a, int* row_pivot, int* column_pivot, TinyPivot<Real<T>> tiny)
+{
+#ifdef FOR_PROCESSOR
+    [[maybe_unused]] constexpr int many = 24;           // columns: of fewer, too much of the longest vectors stays empty
+    if constexpr (!is_complex_value<T>)
+        if (a.cols < PivotSearch<T, 4>::most) {
+            if (a.cols >= many && __builtin_cpu_supports("x86-64-v4")) return complete_lu_v4(a, row_pivot, column_pivot, tiny);
+            if (__builtin_cpu_supports("x86-64-v3")) return complete_lu_v3(a, row_pivot, column_pivot, tiny);
+        }
+#else
+    if constexpr (!is_complex_value<T>)
+        if (a.cols < PivotSearch<T, 4>::most) return complete_lu_by_vectors<4>(a, row_pivot, column_pivot, tiny);
+#endif
+    return complete_lu_with_bounds(a, row_pivot, column_pivot, tiny);
 }
 
 /// Factorizes a square block with complete pivoting: P·A·Q = L·U, L with a unit diagonal. Returns how many pivots were
@@ -140,9 +168,7 @@ template <class Real> VECTORIZED int complete_lu_by_vectors(Block<Real> a, int* 
 template <class T> int complete_lu(Block<T> a, int* row_pivot, int* column_pivot, TinyPivot<Real<T>> tiny)
 {
     const int n = a.cols;
-    if constexpr (!is_complex_value<T>)
-        if (n > 6 && n < PivotSearch<T>::most) return complete_lu_by_vectors(a, row_pivot, column_pivot, tiny);
-    if (n > 6) return complete_lu_with_bounds(a, row_pivot, column_pivot, tiny);
+    if (n > 6) return complete_lu_fastest(a, row_pivot, column_pivot, tiny);
     int replaced = 0;
     ColumnBounds<T> bounds;             // it is faster to look at everything
     for (int k = 0; k < n; ++k) {

@@ -16,10 +16,9 @@ namespace vx {
 struct Place { int row = 0, column = 0; };
 
 /// Subtracts column · row from a real block and finds the largest entry of what is left on the way. Branches on the size of entries would be
-/// guessed wrongly all the time, which takes longer than the arithmetic of small blocks.
-template <class Real> class PivotSearch {
+/// guessed wrongly all the time, which takes longer than the arithmetic of small blocks. lanes: rows in a vector; a must have as many.
+template <class Real, int lanes> class PivotSearch {
 public:
-    static constexpr int lanes = 4;                     // rows in a vector: a must have as many
     static constexpr int most = 1 << 15;                // rows and columns
 
     /// For the rows and columns of a from `first` on; the place counts from there, too. column: from row 0 on; null: nothing is subtracted.
