@@ -33,7 +33,10 @@ template <class T> VECTORIZED void multiply_triangle(const Entries<T>& A, const 
     for (int i = 0; i < A.rows.n; ++i) {
         T sum = y[i];
         const T own = x[i];
-        for (int k = A.rows.first(i), end = A.rows.end(i); k < end; ++k) {
+        const int first = A.rows.first(i);
+        for (const int ahead : {256, 264}) __builtin_prefetch(A.values + first + ahead);       // short rows wait for the memory
+        __builtin_prefetch(A.rows.index + first + 512);
+        for (int k = first, end = A.rows.end(i); k < end; ++k) {
             const int j = A.rows.index[k];
             sum = add_product(A.values[k], x[j], sum);
             y[j] = add_product(A.values[k], own, y[j]);         // that of the diagonal entry is replaced below
