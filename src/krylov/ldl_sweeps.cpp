@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "base/threads.h"
+#include "base/vectorized.h"
 #include "krylov/sparse_dot.h"
 #include "sparse/group.h"
 
@@ -147,7 +148,7 @@ template <class T, class V> inline void push(bool wide, const V* l, const int* p
 
 /// Some pivots after each other. What they subtract from rows outside of their branch goes to `outside`.
 template <class T, class V, class Pivot>
-void push_all(const Pivot* first, const Pivot* last, const V* values, const int* places, T* x, T* outside)
+VECTORIZED void push_all(const Pivot* first, const Pivot* last, const V* values, const int* places, T* x, T* outside)
 {
     for (const Pivot* p = first; p < last; ++p) {
         const T own = x[p->at], second = p->wide ? x[p->at + 1] : T();
@@ -156,13 +157,24 @@ void push_all(const Pivot* first, const Pivot* last, const V* values, const int*
     }
 }
 
-/// The way back, beginning with the last one.
-template <class T, class V, class Pivot> void pull_all(const Pivot* first, const Pivot* last, const V* values, const int* places, T* x)
+/// Fetches from memory what lies so many bytes before an array that is read now.
+template <class X> INLINE void fetch_before(const X* array, int count)
+{
+    constexpr int distance = 2048, line = 64;
+    const char* const first = reinterpret_cast<const char*>(array) - distance;
+    for (int at = 0; at < count * int(sizeof(X)); at += line) __builtin_prefetch(first + at);
+}
+
+/// The way back, beginning with the last one. Processors expect arrays to be read forwards.
+template <class T, class V, class Pivot>
+VECTORIZED void pull_all(const Pivot* first, const Pivot* last, const V* values, const int* places, T* x)
 {
     for (const Pivot* p = last; p > first;) {
         --p;                                                    // not in the condition: there may be no pivots at all
         const int* const place = places + p->place;
         const V* const l = values + p->value;
+        fetch_before(l, p->size * (1 + p->wide));
+        fetch_before(place, p->size);
         if (!p->wide) {
             x[p->at] = x[p->at] * p->d - sparse_dot<1>(l, place, p->size, x)[0];
             continue;
