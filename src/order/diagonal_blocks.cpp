@@ -72,7 +72,7 @@ bool has_one_way_entries(const Rows& rows, std::span<const int> row_of)
 
 DiagonalBlocks separable_blocks(const Rows& rows, std::span<const int> row_of)
 {
-    constexpr int some = 4;                             // blocks but the largest have at least one equation in so many
+    constexpr int some = 5;                             // blocks but the largest have at least one equation in so many
     if (rows.n == 0 || !has_one_way_entries(rows, row_of)) return {};
     DiagonalBlocks blocks{diagonal_blocks(rows, row_of), std::vector<int>(rows.n)};
     int largest = 0;
