@@ -62,22 +62,21 @@ double log_of_product(std::span<const double> factors)
     return logarithm + std::log(product);
 }
 
-/// Whether each diagonal entry of the leading block is the largest of its column, which `largest` gets. Ends with the first row that tells
-/// otherwise.
+/// Whether each diagonal entry of the leading block is the largest of its column, which `largest` gets.
 template <class Magnitude> bool has_largest_diagonal(const Rows rows, int leading, const Magnitude& magnitude, double* largest)
 {
     for (int i = 0; i < leading; ++i) {
-        int diagonal = -1;
-        bool fits = true;
-        for (int k = rows.first(i), end = rows.end(i); k < end; ++k) {          // no branches, which would be guessed wrongly
-            const int j = rows.column(k);
-            if (j >= leading) continue;
-            const double size = magnitude(k), before = largest[j];
-            fits &= ((j >= i) | (size <= before)) & (size <= std::numeric_limits<double>::max());
-            largest[j] = std::max(before, size);
-            diagonal = j == i ? k : diagonal;
-        }
-        if (!fits || diagonal < 0 || largest[i] == 0 || magnitude(diagonal) < largest[i]) return false;
+        int diagonal = -1;                                                      // no branches, which would be guessed wrongly
+        for (int k = rows.first(i), end = rows.end(i); k < end; ++k) diagonal = rows.column(k) == i ? k : diagonal;
+        if (diagonal < 0) return false;
+        largest[i] = magnitude(diagonal);
+        if (!(largest[i] > 0 && largest[i] <= std::numeric_limits<double>::max())) return false;
+    }
+    std::fill(largest + leading, largest + rows.n, std::numeric_limits<double>::infinity());
+    for (int i = 0; i < leading; ++i) {
+        int larger = 0;
+        for (int k = rows.first(i), end = rows.end(i); k < end; ++k) larger += !(magnitude(k) <= largest[rows.column(k)]);
+        if (larger > 0) return false;
     }
     return true;
 }

@@ -26,7 +26,7 @@ public:
         links_.reserve(graph.n);
         for (int v = graph.n - 1; v >= 0; --v) {
             length_[v] = degree_[v] = start_[v + 1] - start_[v];
-            enlist(v);
+            if (degree_[v] > 0) enlist(v);
         }
     }
 
@@ -98,6 +98,8 @@ std::vector<int> ThinGraph::eliminate()
 {
     std::vector<int> order;
     order.reserve(gone_.size());
+    for (int v = 0; v < int(gone_.size()); ++v)         // those without neighbours are many where blocks are factorized apart
+        if (degree_[v] == 0) gone_[v] = true, order.push_back(v);
     while (!tips_.empty() || !links_.empty()) {
         std::vector<int>& next = tips_.empty() ? links_ : tips_;
         const int v = next.back();
