@@ -69,6 +69,19 @@ TEST(Vectors, PermuteForthAndBack)
     EXPECT_EQ(values(swapped), (Values{3, 4, 1, 2}));
 }
 
+TEST(Norms, SquareNumbersOfAnySize)
+{
+    for (const double unit : {0x1p-1060, 0x1p-600, 1., 0x1p600, 0x1p1015}) {
+        const Matrix A = matrix(0, 2, {0, 1, 2}, {0, 1}, {3 * unit, 4 * unit}), one = matrix(0, 2, {0, 1, 2}, {0, 1}, {1, 1});
+        EXPECT_DOUBLE_EQ(smat_frobenius_norm(A.get()) / unit, 5);
+        Values x{3 * unit, 4 * unit}, b{6 * unit, 8 * unit};
+        vec xr{2, x.data(), 2, 0}, br{2, b.data(), 2, 0}, pair{1, x.data(), 1, 1};
+        EXPECT_DOUBLE_EQ(vec_euclid_norm(&xr) / unit, 5);
+        EXPECT_DOUBLE_EQ(vec_euclid_norm(&pair) / unit, 5);
+        EXPECT_DOUBLE_EQ(print_residual(one.get(), &xr, &br), 0.5);
+    }
+}
+
 TEST(Norms, AreThoseOfTheWholeMatrix)
 {
     // 1 -3

@@ -192,6 +192,34 @@ TEST(Methods, SolveForRightHandSidesOfAnySize)
         }
 }
 
+/// The steps grow until nothing can hold them.
+TEST(Methods, BicgstabLeavesNumbersForSingularMatrices)
+{
+    const Matrix<double> A(2, 2, false, [](int, int j) { return j == 0; });
+    smat matrix = A.record;
+    std::vector<double> x{0, 0}, b{1, 0};
+    vec xr = record(x), br = record(b);
+    solve_bicgstab(&matrix, &xr, &br, nullptr, 100, nullptr, 1e-8);
+    EXPECT_TRUE(std::isfinite(x[0]) && std::isfinite(x[1]));
+}
+
+TEST(Methods, StopAtAbsoluteResidualsOfAnySize)
+{
+    const auto A = grid<double>(12, 4.5);
+    smat matrix = A.record;
+    for (const double size : {0x1p-600, 1., 0x1p600}) {
+        std::vector<double> x(A.n()), b = waves<double>(A.n());
+        for (double& v : b) v *= size;
+        vec xr = record(x), br = record(b);
+        constexpr unsigned absolute = 1;
+        solve_pcg_param(&matrix, &xr, nullptr, &br, nullptr, 100, 100, absolute, nullptr, 1e-8 * size);
+        for (std::vector<double>* v : {&x, &b})
+            for (double& value : *v) value /= size;
+        EXPECT_LT(residual(A, x, b), 1e-8) << size;
+        EXPECT_GT(residual(A, x, b), 1e-12) << size;
+    }
+}
+
 TEST(Methods, MayReplaceTheRightHandSide)
 {
     const auto A = grid<double>(12, 4.5);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <vector>
 
@@ -100,6 +101,19 @@ template <class T> T dot(std::int64_t n, const T* x, const T* y)
 template <class T> double square_norm(std::int64_t n, const T* x)
 {
     return sum(n, [=](std::int64_t i) { return std::norm(x[i]); });
+}
+
+/// √Σ|x|² where squares may be too large or too small to exist. squares(unit): their sum once all x are divided by the unit; largest(): the
+/// largest |x|. Only asked for when needed.
+template <class Squares, class Largest> double root_of_squares(Squares&& squares, Largest&& largest)
+{
+    const double plain = squares(1.0);
+    constexpr double least = 1e-280;                // below, digits are missing
+    if (!(plain <= least || std::isinf(plain))) return std::sqrt(plain);
+    const double size = largest();
+    if (size == 0 || std::isinf(size)) return size;
+    const double unit = std::ldexp(1, std::ilogb(size));
+    return unit * std::sqrt(squares(unit));
 }
 
 } // namespace vx

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "base/vector.h"
+
 namespace vx {
 
 namespace {
@@ -24,9 +26,15 @@ template <class T, class Merge> std::vector<double> merged(const Entries<T>& A, 
 
 template <class T> double frobenius_norm(const Entries<T>& A)
 {
-    double sum = 0;
-    A.each([&](int i, int j, T value) { sum += (A.triangle && i != j ? 2 : 1) * std::norm(value); });
-    return std::sqrt(sum);
+    const auto squares = [&](double unit) {
+        double sum = 0;
+        A.each([&](int i, int j, T value) { sum += (A.triangle && i != j ? 2 : 1) * std::norm(value / unit); });
+        return sum;
+    };
+    return root_of_squares(squares, [&] {
+        const std::vector<double> sizes = largest_moduli(A, Side::rows);
+        return std::accumulate(sizes.begin(), sizes.end(), 0.0, [](double most, double size) { return std::max(most, size); });
+    });
 }
 
 template <class T> std::vector<double> sums_of_moduli(const Entries<T>& A, Side side)

@@ -7,6 +7,7 @@
 #include "api/records/matrices.h"
 #include "api/records/records.h"
 #include "base/log.h"
+#include "krylov/progress.h"
 #include "sparse/algebra.h"
 #include "sparse/norms.h"
 
@@ -91,9 +92,8 @@ EXPORT double print_residual(smat* A, vec* x, vec* b)
     return or_end([&] {
         return with_values(A->is_complex, [&]<class T>() {
             const auto norm = [](std::span<const T> v) {
-                double squares = 0;
-                for (const T value : v) squares += std::norm(value);
-                return std::sqrt(squares);
+                const auto squares = [=](double unit) { return sum(std::int64_t(v.size()), [=](std::int64_t i) { return std::norm(v[i] / unit); }); };
+                return root_of_squares(squares, [=] { return largest(v); });
             };
             const std::span<const T> solution = values<T>(*x), right = values<T>(*b);
             std::vector<T> rest(right.begin(), right.end());

@@ -101,18 +101,34 @@ Outcome honest(Outcome outcome, const Operator<T>& A, std::span<const T> x, std:
     return outcome;
 }
 
+/// Where numbers overflowed, x is again what it was.
+template <class T>
+Outcome solve_or_leave(Method<T> method, const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
+{
+    const std::vector<T> start(x.begin(), x.end());
+    const Outcome outcome = method(A, x, b, M, options);
+    const auto mend = [&](std::span<T> found) {
+        if (!std::ranges::all_of(found, [](T value) { return std::isfinite(std::abs(value)); })) std::ranges::copy(start, found.begin());
+    };
+    mend(x);
+    if (options.best) mend(values<T>(*options.best).first(x.size()));
+    return honest<T>(outcome, A, x, b, options);
+}
+
 /// The squares of very large and very small numbers don't exist: such a right-hand side is solved with a largest value near 1.
 template <class T>
 Outcome solve_any_size(Method<T> method, const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
 {
     const double unit = unit_of(b);
-    if (unit == 1 || options.criterion == 1 || optimiser()) return honest<T>(method(A, x, b, M, options), A, x, b, options);
+    if (unit == 1 || optimiser()) return solve_or_leave<T>(method, A, x, b, M, options);
     std::vector<T> right(b.begin(), b.end()), answer(x.begin(), x.end()), r(b.size());
     for (T& value : right) value /= unit;
     for (T& value : answer) value /= unit;
     find_residual<T>(A, answer, right, r);
     if (!std::isfinite(norm(r))) std::ranges::fill(answer, T(0));       // no first guess for such a b
-    const Outcome outcome = honest<T>(method(A, answer, right, M, options), A, answer, right, options);
+    Options own = options;
+    if (options.criterion == 1) own.tolerance /= unit;                  // of the residual as it is
+    const Outcome outcome = solve_or_leave<T>(method, A, answer, right, M, own);
     std::ranges::transform(answer, x.begin(), [unit](T value) { return value * unit; });
     if (options.best)
         for (T& value : values<T>(*options.best).first(x.size())) value *= unit;

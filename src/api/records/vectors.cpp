@@ -282,14 +282,20 @@ EXPORT double vec_1_norm(vec* v)
 
 EXPORT double vec_euclid_norm_cpx(vec* v)
 {
-    const auto add_square = [](double sum, Complex x) INLINED { return sum + (x.real() * x.real() + x.imag() * x.imag()); };
-    return std::sqrt(fold(v->n, 0.0, add_square, complex(v)));
+    const auto squares = [=](double unit) {
+        const auto add = [=](double sum, Complex x) INLINED { return sum + (x.real() / unit * (x.real() / unit) + x.imag() / unit * (x.imag() / unit)); };
+        return fold(v->n, 0.0, add, complex(v));
+    };
+    return root_of_squares(squares, [=] { return largest(std::span<const double>(v->v, numbers(v))); });
 }
 
 EXPORT double vec_euclid_norm(vec* v)
 {
     if (v->is_complex) return vec_euclid_norm_cpx(v);
-    return std::sqrt(fold(v->n, 0.0, [](double sum, double x) INLINED { return std::fma(x, x, sum); }, v->v));
+    const auto squares = [=](double unit) {
+        return fold(v->n, 0.0, [=](double sum, double x) INLINED { return std::fma(x / unit, x / unit, sum); }, v->v);
+    };
+    return root_of_squares(squares, [=] { return inf_norm(v); });
 }
 
 EXPORT double vec_inf_norm(vec* v) { return inf_norm(v); }
