@@ -27,6 +27,7 @@ public:
     {
         take(columns, b, x);
         if (a_.has_parts()) return solve_in_turn();
+        if (w_.parts() == 1) return forward(0), finish(0);
         // The forward step of each part, the turn, the backward steps. Whoever takes an item waits only for earlier ones.
         const int parts = w_.parts();
         Signals done(2 * parts + 1);
