@@ -59,7 +59,7 @@ bool follow_units(Job job, Factor& factor)
 bool has_grown(const Analysis& analysis, const Factor& factor)
 {
     constexpr double much = 1e6;
-    return factor.summary.perturbed > 0 || determinant(analysis, factor).largest_pivot > much;
+    return factor.summary.perturbed > 0 || largest_pivot(analysis, factor) > much;
 }
 
 /// One call on its way through the phases.
