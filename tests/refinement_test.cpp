@@ -553,6 +553,18 @@ TEST(Refinement, SolvesSmallEquationsAfterMatchedPivotsWereReplaced)
     for (int i = 0; i < p.n; ++i) EXPECT_NEAR(x[i] / expected[i], 1, 1e-12) << i;
 }
 
+/// Small equations, though units differ by more than 30 orders, say that most unknowns are 0. Rounding errors are all that such equations hold.
+TEST(Refinement, TakesRoundingErrorsOfGradedSystemsForWhatTheyAre)
+{
+    Problem p = from_entries(-2, 7, {{0, 0, 0}, {0, 1, 0}, {0, 2, -7.62939453125e-06}, {0, 3, -7.6293945312500008e-29}, {0, 6, 0.5}, {1, 1, 8.4236815273593879e-11},
+                                     {1, 4, -0.0625}, {2, 2, 4.7483788915125285e-12}, {3, 3, 0}, {3, 4, -2.5000000000000003e-24}, {4, 4, 7492.257790035439},
+                                     {4, 5, -4194304}, {5, 5, 28.261987281510283}, {6, 6, 0}});
+    Vector b{0, 0, 0, 0, 0.1, 1, 0}, x;
+    ASSERT_EQ(Solver(-2).call(13, p, b, x), 0);
+    EXPECT_NEAR(x[4], 0, 1e-12);
+    EXPECT_NEAR(x[5], 1 / 28.261987281510283, 1e-12);
+}
+
 /// What a singular matrix taught must not spoil the next one, which is a good one, though the old matching costs it as many pivots.
 TEST(Refinement, SolvesSmallEquationsAfterASingularMatrix)
 {

@@ -59,11 +59,11 @@ public:
         const bool fits = fit.backward <= std::max(exact_, 1e-9) || (replaced_ && left(fit) <= 1e-8);
         return !fits || ((replaced_ || (single_ && !is_exact(fit))) && left(fit) > 1e-2);
     }
-    /// Whether an equation holds, or nothing but rounding errors. Factors in single precision lose small right-hand sides altogether, which
-    /// must not pass for that.
-    bool may_be_noise(double residual, double size, double right_side) const
+    /// Whether an equation holds, or nothing but rounding errors. Factors in single precision lose small right-hand sides altogether, and in
+    /// graded systems errors of some equations hide those of others, which must not pass for that.
+    bool may_be_noise(double residual, double size, double right_side, bool graded) const
     {
-        return !single_ || right_side == 0 || residual <= exact_ * size;
+        return (!single_ && !graded) || right_side == 0 || residual <= exact_ * size;
     }
 
     /// Only then b may be no more than the rounding errors of its equations.
@@ -261,11 +261,10 @@ private:
         product_.residual(1, x, b, r_.data(), &fit, sizes_.data());
         if (little == 0 || !std::isfinite(fit.backward)) return;
         if (units_.empty()) find_units();
-        if (graded_) return;
         double residual = 0, right_side = 0, size = 0;
         for (std::int64_t i = 0; i < n_; ++i) {
             const double r = modulus(r_.data(), i), own = modulus(b, i);
-            if (!standard_.may_be_noise(r, sizes_[i], own)) return;
+            if (!standard_.may_be_noise(r, sizes_[i], own, graded_)) return;
             right_side = std::max(right_side, own * units_[i]);
             residual = std::max(residual, r * units_[i]);
             size = std::max(size, sizes_[i] * units_[i]);
@@ -361,7 +360,7 @@ private:
     const bool hopeless_;
     Buffer<double> sizes_, r_;
     bool moderate_ = false;                  // units differ by few orders
-    bool graded_ = false;                    // or by so many that errors of some equations would hide the right-hand sides of others
+    bool graded_ = false;                    // or by very many
     std::vector<double> units_, weights_;    // once needed: factors that give equations comparable sizes, and unknowns
     ColumnOperator solve_;
 };
