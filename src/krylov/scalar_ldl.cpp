@@ -14,7 +14,7 @@ namespace vx {
 
 /// Each finished row hangs in the list of the column where its next entry stands.
 template <class V, class Step> struct ScalarLdl::Growth {
-    Growth(int n, std::size_t room) : live(n), link(n, -1), sum(n), used(n, false)
+    Growth(int n, std::size_t room) : live(n), link(n, -1), sum(n, 0), used(n, false), place(n + 1)
     {
         upper.start.reserve(n + 1);
         upper.start.push_back(0);
@@ -32,12 +32,26 @@ template <class V, class Step> struct ScalarLdl::Growth {
         if (upper.value.size() > std::size_t(std::numeric_limits<int>::max())) throw std::bad_alloc();
         upper.start.push_back(int(upper.value.size()));
     }
-    void touch(int j)
+    void subtract(int j, double value)
     {
-        if (used[j]) return;
+        sum[j] -= value;
+        place[count] = j;                   // no branch, which would be guessed wrongly
+        count += !used[j];
         used[j] = true;
-        sum[j] = 0;
-        place.push_back(j);
+    }
+    std::span<int> places() { return {place.data(), std::size_t(count)}; }
+
+    /// Forgets the sums that are no larger than this.
+    void drop(double least)
+    {
+        int kept = 0;
+        for (const int j : places()) {
+            if (std::abs(sum[j]) > least) place[kept++] = j;
+            else sum[j] = 0;
+            used[j] = false;
+        }
+        count = kept;
+        if (!std::ranges::is_sorted(places())) std::ranges::sort(places());
     }
 
     Upper<V, Step> upper;
@@ -46,13 +60,15 @@ template <class V, class Step> struct ScalarLdl::Growth {
     LargeVector<int> link;              // by finished row, the next one of its list; by others, where their list begins
     LargeVector<double> sum;            // the current row: values, places in use, and which these are
     LargeVector<char> used;
-    std::vector<int> place;
+    LargeVector<int> place;
+    int count = 0;
 };
 
 ScalarLdl::ScalarLdl(const Entries<double>& A, const Rules& rules)
 {
     int longest = 0;                    // fill lies no further behind the diagonal than the entries that cause it
-    A.each([&](int i, int j, double) { longest = std::max(longest, j - i); });
+    for (int i = 0; i < A.rows.n; ++i)
+        if (A.rows.first(i) < A.rows.end(i)) longest = std::max(longest, A.rows.index[A.rows.end(i) - 1] - i);
     if (longest <= std::numeric_limits<std::uint16_t>::max()) factorize<std::uint16_t>(A, rules);
     else factorize<int>(A, rules);
 }
@@ -66,14 +82,12 @@ template <class Step> void ScalarLdl::factorize(const Entries<double>& A, const 
 /// The places of row k right of the diagonal, with their sums. Returns the diagonal entry.
 template <class V, class Step> double ScalarLdl::gather(int k, const Entries<double>& A, Growth<V, Step>& growth) const
 {
-    growth.place.clear();
     double diagonal = 0;
     for (int e = A.rows.first(k); e < A.rows.end(k); ++e) {
         const int j = A.rows.index[e];
         if (j == k) diagonal += A.values[e];
         if (j <= k) continue;
-        growth.touch(j);
-        growth.sum[j] += A.values[e];
+        growth.subtract(j, -A.values[e]);
     }
     const Step* const step = growth.upper.step.data();
     const V* const value = growth.upper.value.data();
@@ -82,15 +96,10 @@ template <class V, class Step> double ScalarLdl::gather(int k, const Entries<dou
         const int own = growth.live[i]++, end = growth.upper.start[i + 1];
         const double factor = value[own] * growth.pivot[i];
         diagonal -= factor * value[own];
-        for (int e = own + 1; e < end; ++e) {
-            const int j = i + step[e];
-            growth.touch(j);
-            growth.sum[j] -= factor * value[e];
-        }
+        for (int e = own + 1; e < end; ++e) growth.subtract(i + step[e], factor * value[e]);
         growth.hang(i);
     }
     growth.link[k] = -1;
-    for (const int j : growth.place) growth.used[j] = false;
     return diagonal;
 }
 
@@ -116,15 +125,15 @@ template <class V, class Step> bool ScalarLdl::eliminate(const Entries<double>& 
     for (int k = 0; k < n; ++k) {
         const double found = gather(k, A, growth), d = checked(found, k, rules);
         double base = std::abs(found);
-        for (const int j : growth.place)
-            if (rules.by_row) base = std::max(base, std::abs(growth.sum[j]));
-        std::erase_if(growth.place, [&, least = rules.drop * base](int j) { return !(std::abs(growth.sum[j]) > least); });
-        std::sort(growth.place.begin(), growth.place.end());
-        for (const int j : growth.place) {
+        if (rules.by_row)
+            for (const int j : growth.places()) base = std::max(base, std::abs(growth.sum[j]));
+        growth.drop(rules.drop * base);
+        for (const int j : growth.places()) {
             growth.upper.step.push_back(Step(j - k));
-            growth.upper.value.push_back(V(growth.sum[j] / d));
+            growth.upper.value.push_back(V(std::exchange(growth.sum[j], 0) / d));
             if (!std::isfinite(growth.upper.value.back())) return false;
         }
+        growth.count = 0;
         growth.live[k] = growth.upper.start.back();
         growth.end_row();
         growth.pivot.push_back(d);
