@@ -6,6 +6,7 @@
 #include "sparse/arrange.h"
 #include "sparse/combine.h"
 #include "sparse/elementwise.h"
+#include "sparse/fetch.h"
 
 namespace vx {
 
@@ -34,8 +35,7 @@ template <class T> VECTORIZED void multiply_triangle(const Entries<T>& A, const 
         T sum = y[i];
         const T own = x[i];
         const int first = A.rows.first(i);
-        for (const int ahead : {256, 264}) __builtin_prefetch(A.values + first + ahead);       // short rows wait for the memory
-        __builtin_prefetch(A.rows.index + first + 512);
+        fetch_later_rows(A.values + first, A.rows.index + first);
         for (int k = first, end = A.rows.end(i); k < end; ++k) {
             const int j = A.rows.index[k];
             sum = add_product(A.values[k], x[j], sum);

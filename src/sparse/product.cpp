@@ -10,6 +10,7 @@
 #include "base/field.h"
 #include "base/threads.h"
 #include "base/vectorized.h"
+#include "sparse/fetch.h"
 
 namespace vx {
 
@@ -384,6 +385,7 @@ INLINE void scatter_and(Keep&& keep, const Matrix& matrix, const RowPart& part, 
         std::copy_n(sum_of(i), Width, own);
         int k = rows.first(i);
         const int end = rows.end(i);
+        if (triangle) fetch_later_rows(values + k, rows.index + k);
         if (triangle && k < end && rows.column(k) == i) {       // adds to its own row alone
             for (int t = 0; t < Width; ++t) own[t].add(values[k], x[i + t * n]);
             ++k;
