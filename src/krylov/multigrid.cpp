@@ -302,13 +302,17 @@ AggregationMultigrid::AggregationMultigrid(const Entries<double>& A, const aml& 
     build(settings.max_levels, settings.min_coarse, " Level %d: %6d x%6d (%3.0f%%),  nnz:%8d (%6.2f%%).");
 }
 
+Sparse<double> AggregationMultigrid::prolongation(const Entries<double>& A, double threshold) const
+{
+    const WholeRows rows(A);
+    const Aggregates aggregates = size_ == 1 ? aggregate(rows, threshold) : aggregate(WholeRows(condensed(A, size_)), threshold);
+    return smoothed(rows, constant_prolongation(aggregates.of, aggregates.count, size_), threshold, settings_.omega);
+}
+
 Sparse<double> AggregationMultigrid::coarsen(Grid& grid, int level)
 {
     grid.threshold = settings_.sparsify_fact * std::pow(settings_.sparsify_base, level);
-    const WholeRows A(grid.A);
-    const Aggregates aggregates =
-        size_ == 1 ? aggregate(A, grid.threshold) : aggregate(WholeRows(condensed(grid.A, size_)), grid.threshold);
-    grid.P = smoothed(A, constant_prolongation(aggregates.of, aggregates.count, size_), grid.threshold, settings_.omega);
+    grid.P = prolongation(grid.A, grid.threshold);
     if (grid.P.columns == grid.A.rows.n) return {};
     grid.R = transposed<double>(grid.P);
     return projected(grid.A, grid.P, grid.R);

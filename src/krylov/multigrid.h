@@ -88,6 +88,7 @@ public:
     AggregationMultigrid(const Entries<double>& A, const aml& settings, int size);
 
 private:
+    Sparse<double> prolongation(const Entries<double>& A, double threshold) const;
     Sparse<double> coarsen(Grid& grid, int level) override;
     void smooth(Grid& grid, std::span<double> x, std::span<const double> b, bool first) override;
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <span>
 
 #include "sparse/entries.h"
 
@@ -17,20 +18,28 @@ Sparse<T> combined_rows(int rows, int columns, bool triangle, Row&& row_of, Comb
     result.start.reserve(std::size_t(rows) + 1);
     result.column.reserve(room);
     result.value.reserve(room);
-    std::vector<int> place(columns, -1);
-    std::vector<T> sums(columns);       // of this row
+    struct Sum { int row = -1; T value{}; };
+    std::vector<Sum> sums(columns);
+    std::vector<int> place(columns);    // the columns of this row
     for (int i = 0; i < rows; ++i) {
-        const std::size_t first = result.column.size();
+        int count = 0;
         row_of(i, [&](int j, T value) {
-            if (place[j] == i) sums[j] = combine(sums[j], value);
+            Sum& sum = sums[j];
+            if (sum.row == i) sum.value = combine(sum.value, value);
             else {
-                place[j] = i;
-                sums[j] = value;
-                result.column.push_back(j);
+                sum = {i, value};
+                place[count++] = j;
             }
         });
-        std::sort(result.column.begin() + std::ptrdiff_t(first), result.column.end());
-        for (std::size_t k = first; k < result.column.size(); ++k) result.value.push_back(sums[result.column[k]]);
+        const std::span<int> found(place.data(), std::size_t(count));
+        if (!std::ranges::is_sorted(found)) std::ranges::sort(found);
+        const std::size_t first = result.column.size();
+        result.column.resize(first + count);
+        result.value.resize(first + count);
+        for (int k = 0; k < count; ++k) {
+            result.column[first + k] = found[k];
+            result.value[first + k] = sums[found[k]].value;
+        }
         end_row(result);
     }
     return result;
