@@ -167,15 +167,20 @@ Sparse<double> smoothed(const WholeRows& A, const Entries<double>& P, double eps
 Sparse<double> projected(const Entries<double>& A, const Sparse<double>& P, const Sparse<double>& R)
 {
     if (!A.triangle) return product<double>(R, product<double>(A, P));
-    // A = H + Hᵀ, where H has half of the diagonal.
-    const auto row_of_HP = [&](int i, auto&& add) {
+    // A = H + Hᵀ, where H has half of the diagonal. The results are small: to count their entries first would take longer than to let them grow.
+    const auto add_row = [](const Sparse<double>& B, int j, double factor, auto&& add) {
+        for (int k = B.start[j]; k < B.start[j + 1]; ++k) add(B.column[k], factor * B.value[k]);
+    };
+    Sparse<double> HP = summed<double>(A.rows.n, P.columns, false, [&](int i, auto&& add) {
         for (int k = A.rows.first(i), end = A.rows.end(i); k < end; ++k) {
             const int j = A.rows.index[k];
-            const double value = i == j ? A.values[k] / 2 : A.values[k];
-            for (int l = P.start[j]; l < P.start[j + 1]; ++l) add(P.column[l], value * P.value[l]);
+            add_row(P, j, i == j ? A.values[k] / 2 : A.values[k], add);
         }
-    };
-    const Sparse<double> half = product<double>(R, summed<double>(A.rows.n, P.columns, false, row_of_HP, 2 * P.column.size()));
+    }, 2 * P.column.size());
+    const Sparse<double> half = summed<double>(R.rows(), P.columns, false, [&](int i, auto&& add) {
+        for (int k = R.start[i]; k < R.start[i + 1]; ++k) add_row(HP, R.column[k], R.value[k], add);
+    }, P.column.size());
+    HP = {};
     const Sparse<double> other = transposed<double>(half);
     const auto row_of_sum = [&](int i, auto&& add) {
         for (const Sparse<double>* part : {&half, &other})

@@ -215,14 +215,11 @@ template <class T> void fill_product(const Entries<T>& A, const Entries<T>& B, c
 
 template <class T> Sparse<T> product(const Entries<T>& A, const Entries<T>& B)
 {
-    const auto row_of = [&](int i, auto&& add) {
-        for (int k = A.rows.first(i), end = A.rows.end(i); k < end; ++k) {
-            const T factor = A.values[k];
-            const int j = A.rows.index[k];
-            for (int l = B.rows.first(j), last = B.rows.end(j); l < last; ++l) add(B.rows.index[l], factor * B.values[l]);
-        }
-    };
-    return summed<T>(A.rows.n, B.columns, false, row_of, std::size_t(A.rows.entries()) + B.rows.entries());
+    Sparse<T> result{B.columns, false, product_starts(A.rows, B.rows, B.columns), {}, {}};
+    result.column.resize(result.start.back());
+    result.value.resize(result.start.back());
+    fill_product(A, B, result.start, result.column.data(), result.value.data());
+    return result;
 }
 
 template <class T> Sparse<T> sum(const Entries<T>& A, double alpha, const Entries<T>& B, double beta)
