@@ -78,6 +78,7 @@ TEST(Norms, SquareNumbersOfAnySize)
         vec xr{2, x.data(), 2, 0}, br{2, b.data(), 2, 0}, pair{1, x.data(), 1, 1};
         EXPECT_DOUBLE_EQ(vec_euclid_norm(&xr) / unit, 5);
         EXPECT_DOUBLE_EQ(vec_euclid_norm(&pair) / unit, 5);
+        EXPECT_DOUBLE_EQ(vec_inf_norm(&pair) / unit, 5);
         EXPECT_DOUBLE_EQ(print_residual(one.get(), &xr, &br), 0.5);
     }
 }

@@ -56,8 +56,10 @@ constexpr auto times_square = [](auto x, auto s) INLINED { return s * (x * s); }
 double inf_norm(const vec* x)
 {
     const auto larger = [](double most, double size) INLINED { return size > most ? size : most; };
-    if (x->is_complex) return fold(x->n, 0.0, [=](double most, Complex z) INLINED { return larger(most, modulus(z)); }, complex(x));
-    return fold(x->n, 0.0, [=](double most, double value) INLINED { return larger(most, std::abs(value)); }, x->v);
+    if (!x->is_complex) return fold(x->n, 0.0, [=](double most, double value) INLINED { return larger(most, std::abs(value)); }, x->v);
+    const double size = fold(x->n, 0.0, [=](double most, Complex z) INLINED { return larger(most, modulus(z)); }, complex(x));
+    if (size > 1e-140 && size < 1e150) return size;
+    return fold(x->n, 0.0, [=](double most, Complex z) { return larger(most, std::abs(z)); }, complex(x));        // squares don't exist
 }
 
 bool equal(const vec* v1, const vec* v2, double tol)
