@@ -21,61 +21,71 @@ public:
         return !is_hermitian(type) && a.plan.files == 0 && a.entries <= 1 << 16 && a.lower_values() + a.upper_values() <= 1 << 17;
     }
 
-    EntryTargets(const Analysis& a, MatrixType type, std::shared_ptr<const Scaling> scaling)
-        : updates(a, type), type_(type), scaling_(std::move(scaling)), lower_(a.input.lower, scaling_ != nullptr), upper_(a.input.upper, scaling_ != nullptr)
+    EntryTargets(const Analysis& a, MatrixType type) : updates(a, type), type_(type), lower_(a.input.lower), upper_(a.input.upper)
     {
-        const Entries entries(a, {}, scaling_.get());
         for (int s = 0; s < a.supernodes(); ++s)
             for (int c = 0; c < a.width(s); ++c) {
-                const int j = a.first(s) + c, *const rows = a.rows(s).data();
-                lower_.fill(entries.of_lower<DoubleField>(), j, rows, a.lower_start[s] + std::int64_t(c) * a.lower_height(s));
-                upper_.fill(entries.of_upper<DoubleField>(), j, rows, a.upper_start[s] + std::int64_t(c) * a.upper_height(s) - a.width(s));
+                const int j = a.first(s) + c;
+                lower_.fill(a.input.lower, j, a.lower_start[s] + std::int64_t(c) * a.lower_height(s));
+                upper_.fill(a.input.upper, j, a.upper_start[s] + std::int64_t(c) * a.upper_height(s) - a.width(s));
             }
     }
 
-    bool suits(const Factor& factor) const { return type_ == factor.type && scaling_ == factor.scaling; }
+    bool suits(const Factor& factor) const { return type_ == factor.type; }
 
     /// Sets all values of a factor to the entries of the matrix.
-    template <class F> void enter(const Matrix& matrix, Factor& factor) const
+    template <class F> void enter(const Matrix& matrix, Factor& factor)
     {
         using T = typename F::Value;
+        if (factor.scaling != scaling_) scale_by(factor.scaling, matrix.rows);
         const auto* const values = reinterpret_cast<const typename F::Input*>(matrix.values);
+        const double* const scale = scaling_ ? scale_.data() : nullptr;
         for (Buffer<std::byte>* const part : {&factor.lower, &factor.upper}) std::fill_n(part->data(), part->size(), std::byte(0));
-        lower_.enter(values, reinterpret_cast<T*>(factor.lower.data()));
-        upper_.enter(values, reinterpret_cast<T*>(factor.upper.data()));
+        lower_.enter(values, scale, reinterpret_cast<T*>(factor.lower.data()));
+        upper_.enter(values, scale, reinterpret_cast<T*>(factor.upper.data()));
     }
 
     const ColumnUpdates updates;
 
 private:
     struct Part {
-        Part(const InputMap::Part& map, bool scaled) : item(map.entry.size()), scale(scaled ? map.entry.size() : 0) {}
+        explicit Part(const InputMap::Part& map) : item(map.entry.size()) {}
 
-        void fill(const EntryReader<DoubleField>& entries, int j, const int* rows, std::int64_t start)
+        void fill(const InputMap::Part& map, int j, std::int64_t start)
         {
-            for (int k = entries.first[j]; k < entries.first[j + 1]; ++k) {
-                const int place = entries.place[k] < 0 ? ~entries.place[k] : entries.place[k];
-                item[k] = std::uint64_t(start + place) << 32 | unsigned(entries.entry[k]);
-                if (entries.own) scale[k] = entries.own[j] * entries.across[rows[place]];
+            for (int k = map.first[j]; k < map.first[j + 1]; ++k) {
+                const int place = map.place[k] < 0 ? ~map.place[k] : map.place[k];
+                item[k] = std::uint64_t(start + place) << 32 | unsigned(map.entry[k]);
             }
         }
 
-        template <class Input, class T> void enter(const Input* values, T* to) const
+        template <class Input, class T> void enter(const Input* values, const double* scale, T* to) const
         {
-            const std::uint64_t* const both = item.data();
-            const double* const factor = scale.data();
-            const std::size_t count = item.size();
-            if (scale.size() == 0) for (std::size_t k = 0; k < count; ++k) to[both[k] >> 32] = T(values[std::uint32_t(both[k])]);
-            else for (std::size_t k = 0; k < count; ++k) to[both[k] >> 32] = T(values[std::uint32_t(both[k])] * factor[k]);
+            const auto set_all = [=, count = item.size(), both = item.data()](auto&& value) {
+                for (std::size_t k = 0; k < count; ++k) to[both[k] >> 32] = T(value(std::uint32_t(both[k])));
+            };
+            if (scale) set_all([=](std::uint32_t k) { return values[k] * scale[k]; });
+            else set_all([=](std::uint32_t k) { return values[k]; });
         }
 
         Buffer<std::uint64_t> item;     // number of an entry and, in the upper half, its place: one look at memory instead of two
-        Buffer<double> scale;           // empty: none
     };
 
+    void scale_by(const std::shared_ptr<const Scaling>& scaling, const Rows& rows)
+    {
+        scaling_ = scaling;
+        if (!scaling) return;
+        if (scale_.size() == 0) scale_ = Buffer<double>(rows.entries());
+        const double *const row = scaling->row.data(), *const column = scaling->column.data() - rows.base;
+        double* const scale = scale_.data();
+        for (int i = 0; i < rows.n; ++i)
+            for (int k = rows.first(i), end = rows.end(i); k < end; ++k) scale[k] = row[i] * column[rows.index[k]];
+    }
+
     MatrixType type_;
-    std::shared_ptr<const Scaling> scaling_;
     Part lower_, upper_;
+    std::shared_ptr<const Scaling> scaling_;
+    Buffer<double> scale_;              // of each entry by scaling_, in the caller's order
 };
 
 } // namespace vx

@@ -83,7 +83,7 @@ struct Factor {
     std::shared_ptr<const Analysis> better;  // of the second factor that an earlier one's determinant or Schur complement came from
     bool rough = false;                     // solves for some equations have to look whether they are right; never set where all are whole
     int unmended = 0;                       // pivots that were replaced in an earlier one that no second factor could mend
-    std::shared_ptr<const EntryTargets> targets;        // null: this is no small factor that was computed again
+    std::shared_ptr<EntryTargets> targets;  // null: this is no small factor that was computed again
 
     Buffer<std::byte> lower, upper;         // values in the factor's own precision, laid out by the Analysis
     Buffer<std::byte> between;              // the scaled entries between parts, as the InputMap of the Analysis lists them

@@ -95,7 +95,7 @@ template <class F> const ColumnUpdates* enter(const Job& job, bool again, Factor
         factor.targets = nullptr;
         return nullptr;
     }
-    if (!factor.targets || !factor.targets->suits(factor)) factor.targets = std::make_shared<EntryTargets>(a, factor.type, factor.scaling);
+    if (!factor.targets || !factor.targets->suits(factor)) factor.targets = std::make_shared<EntryTargets>(a, factor.type);
     factor.targets->enter<F>(job.matrix, factor);
     return &factor.targets->updates;
 }
@@ -153,7 +153,7 @@ void factorize(const Job& job, Factor& factor)
     const std::shared_ptr<const Scaling> scaling = has_matching(type) ? job.scaling : nullptr;
     const std::vector<char> active = allocating(Area::factor, [&] { return choose_supernodes(job, scaling, factor); });
 
-    const bool again = factor.holds == Factor::Holds::factor && factor.scaling == scaling && active.empty();
+    const bool again = factor.holds == Factor::Holds::factor && active.empty();
     factor.holds = Factor::Holds::nothing;
     const Lesson lesson = factor.reserve ? factor.reserve->next : Lesson();
     factor.reserve.reset();

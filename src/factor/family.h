@@ -7,6 +7,7 @@
 #include "dense/blas.h"
 #include "dense/complete_lu.h"
 #include "dense/ldl.h"
+#include "factor/two_columns.h"
 
 // The kinds of factorization. Each tells how a supernode whose updates are complete becomes a part of the factor.
 
@@ -121,10 +122,18 @@ template <class F> struct Ldl {
             scale(s.below, T(1) / *s.square.data);
             return replaced;
         }
+        if (s.square.cols == 2 && s.below.rows < most_rows_of_two) return eliminate_two(s);
         const int replaced = factorize_ldl<F>(rule, s.square, s.row_pivot, tiny);
         check_pivots(s.square);
         const std::size_t width = s.square.cols;
         finish_ldl_rows<F>(rule, s.square, s.row_pivot, s.below, scratch.get<T>(width * width));
+        return replaced;
+    }
+
+    int eliminate_two(const Supernode<T>& s) const
+    {
+        const int replaced = vx::eliminate_two<F>(rule, s.square, s.row_pivot, tiny, s.below);
+        check_pivots(s.square);
         return replaced;
     }
 
