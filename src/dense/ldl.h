@@ -47,7 +47,7 @@ template <class F> struct PairPivot {
 };
 
 /// Interchanges equations k and p > k of what is still to be factorized, and their rows in the columns from `row_part` on.
-template <class F, class T> void interchange_equations(Block<T> a, int row_part, int k, int p)
+template <class F, class T> INLINE void interchange_equations(Block<T> a, int row_part, int k, int p)
 {
     for (int j = row_part; j < k; ++j) std::swap(a(k, j), a(p, j));
     for (int j = k + 1; j < p; ++j) {
@@ -97,7 +97,7 @@ template <class F, class T> VECTORIZED void eliminate_wide(Block<T> a, int k, bo
 }
 
 /// Wide vectors do not pay for the few entries of a small block.
-template <class F, class T> void eliminate(Block<T> a, int k, bool pair)
+template <class F, class T> INLINE void eliminate(Block<T> a, int k, bool pair)
 {
     const int rest = a.cols - k - (pair ? 2 : 1);
     if (rest > 6) eliminate_wide<F>(a, k, pair);
@@ -108,7 +108,7 @@ template <class F, class T> void eliminate(Block<T> a, int k, bool pair)
 template <class Real> struct Largest { int row; Real size; };
 
 /// The first largest entry of row and column r in the part of the lower triangle that starts at k, without the diagonal.
-template <class F, class T> Largest<typename F::Real> largest_beside(Block<T> a, int k, int r)
+template <class F, class T> INLINE Largest<typename F::Real> largest_beside(Block<T> a, int k, int r)
 {
     Largest<typename F::Real> best{r, 0};
     const auto see = [&](int i, T x) { if (F::magnitude(x) > best.size) best = {i, F::magnitude(x)}; };
@@ -120,7 +120,7 @@ template <class F, class T> Largest<typename F::Real> largest_beside(Block<T> a,
 /// Where the next pivot comes from: equation k, or with `pair` equations k and k+1, after k (k+1) and `from` changed places.
 struct PivotChoice { int from; bool pair; };
 
-template <class F, class T> PivotChoice bunch_kaufman_pivot(Block<T> a, int k, TinyPivot<typename F::Real> tiny, int& replaced)
+template <class F, class T> INLINE PivotChoice bunch_kaufman_pivot(Block<T> a, int k, TinyPivot<typename F::Real> tiny, int& replaced)
 {
     using Real = typename F::Real;
     const Real alpha = Real(0.6403882032022076);        // (1 + √17) / 8
@@ -149,7 +149,7 @@ template <class F, class T> PivotChoice bunch_kaufman_pivot(Block<T> a, int k, T
 }
 
 /// The largest diagonal entry, the last of equals.
-template <class F, class T> PivotChoice diagonal_pivot(Block<T> a, int k, TinyPivot<typename F::Real> tiny, int& replaced)
+template <class F, class T> INLINE PivotChoice diagonal_pivot(Block<T> a, int k, TinyPivot<typename F::Real> tiny, int& replaced)
 {
     typename F::Real size = 0;
     int from = k;
@@ -175,7 +175,7 @@ template <class F> INLINE bool finish_single_pivot(PivotRule rule, typename F::V
 
 /// Factorizes a square block and records the interchanges. Returns how many pivots were replaced; it cannot fail, but what is not
 /// a number stays.
-template <class F> int factorize_ldl(PivotRule rule, BlockOf<F> a, int* pivot, TinyPivot<typename F::Real> tiny)
+template <class F> INLINE int factorize_ldl(PivotRule rule, BlockOf<F> a, int* pivot, TinyPivot<typename F::Real> tiny)
 {
     int replaced = 0;
     for (int k = 0; k < a.cols; ) {

@@ -208,14 +208,20 @@ bool equalize(const Matrix& matrix, int leading, std::vector<double>& factor)
 {
     const Rows& rows = matrix.rows;
     std::vector<double> largest(leading);
-    for (int i = 0; i < leading; ++i)
-        for (int k = rows.first(i); k < rows.end(i); ++k) {
-            const int j = rows.column(k);
-            if (j >= leading) continue;
-            const double size = magnitude(matrix, k) * factor[i] * factor[j];
-            largest[i] = std::max(largest[i], size);
-            largest[j] = std::max(largest[j], size);
+    with_magnitudes(matrix, [&, across = factor.data(), most = largest.data()](const auto& magnitude) {
+        for (int i = 0; i < leading; ++i) {
+            const double factor = across[i];
+            double own = most[i];
+            for (int k = rows.first(i), end = rows.end(i); k < end; ++k) {
+                const int j = rows.column(k);
+                if (j >= leading) continue;
+                const double size = magnitude(k) * factor * across[j];
+                own = std::max(own, size);
+                most[j] = std::max(most[j], size);
+            }
+            most[i] = own;
         }
+    });
     bool far = false;
     for (int i = 0; i < leading; ++i)
         if (largest[i] > 2 || (largest[i] < 0.5 && largest[i] > 0)) far = true, factor[i] /= std::sqrt(largest[i]);

@@ -27,18 +27,20 @@ void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes)
         std::ranges::fill(row, 0);
         std::ranges::fill(column, 0);
         std::ranges::transform(sizes.column, inverse.begin(), [](double size) { return 1 / size; });
-        for (int i = 0; i < rows.n; ++i) {
-            const double own = 1 / sizes.row[i];
-            double largest = row[i];
-            for (int k = rows.first(i); k < rows.end(i); ++k) {
-                const int j = rows.column(k);
-                const double size = magnitude(matrix, k) * own * inverse[j];
-                if (size > largest) largest = size;
-                if (size > column[j]) column[j] = size;
-                if (triangle && size > row[j]) row[j] = size;
+        const auto raise = [](double& largest, double size) { largest = std::max(largest, size); };
+        with_magnitudes(matrix, [&, across = inverse.data(), beside = triangle ? row.data() : column.data()](const auto& magnitude) {
+            for (int i = 0; i < rows.n; ++i) {
+                const double own = 1 / sizes.row[i];
+                double largest = row[i];
+                for (int k = rows.first(i), end = rows.end(i); k < end; ++k) {
+                    const int j = rows.column(k);
+                    const double size = magnitude(k) * own * across[j];
+                    raise(largest, size);
+                    raise(beside[j], size);
+                }
+                row[i] = largest;
             }
-            row[i] = largest;
-        }
+        });
         if (triangle) column = row;
         for (int i = 0; i < rows.n; ++i) {
             if (row[i] > 0) sizes.row[i] *= std::sqrt(row[i]);
