@@ -186,7 +186,8 @@ void factorize(const Job& job, Factor& factor)
         });
     });
     factor.summary = summarize(a, factor);
-    if (factor.summary.perturbed > 0 || a.plan.prefers_diagonal) factor.reserve = std::make_shared<Reserve>(lesson);
+    const bool learns = factor.summary.perturbed > 0 || a.plan.prefers_diagonal;
+    if (!is_positive(type)) factor.reserve = std::make_shared<Reserve>(learns ? lesson : Lesson());
     factor.holds = Factor::Holds::factor;
 }
 

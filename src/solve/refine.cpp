@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <functional>
 #include <limits>
 #include <mutex>
 #include <numeric>
@@ -224,7 +225,8 @@ public:
         : matrix_(matrix), factor_(factor), transposed_(options.transposed),
           complex_(is_complex(matrix.type)), n_(analysis.n), length_(complex_ ? 2 * n_ : n_), standard_(standard), product_(product),
           hopeless_(was_hopeless(factor)), sizes_(n_), r_(length_),
-          solve_([&](const double* in, double* out) { solve(analysis, factor, options, 1, in, out); })
+          solve_([&](const double* in, double* out) { solve(analysis, factor, options, 1, in, out); }),
+          solve_both_([&](double* x) { solve(analysis, factor, options, 2, x, x); })
     {
     }
 
@@ -297,19 +299,20 @@ private:
     /// about so in each unknown, since units of blocks that don't depend on each other can't be compared.
     bool is_noise() const
     {
-        Buffer<double> change(length_), error(length_);
+        Buffer<double> both(2 * length_);                       // which share a pass over the factor
+        double *const change = both.data(), *const error = change + length_;
         std::uint32_t random = 1;
         for (std::int64_t i = 0; i < length_; ++i) {
             random = random * 1664525 + 1013904223;
             error[i] = (random >> 31 ? 1 : -1) * (0.5 + (random & 0xffff) * 0x1p-17) * sizes_[i >> int(complex_)];
         }
-        solve_(r_.data(), change.data());
-        solve_(error.data(), error.data());
+        copy(length_, r_.data(), change);
+        solve_both_(change);
         constexpr double lucky = 100;           // errors of several equations may cancel out in an unknown
         double most = 0, usual = 0;
         bool everywhere = true;
         for (std::int64_t i = 0; i < n_; ++i) {
-            const double own = modulus(change.data(), i), likely = standard_.rounding() * modulus(error.data(), i);
+            const double own = modulus(change, i), likely = standard_.rounding() * modulus(error, i);
             everywhere = everywhere && own <= lucky * likely;
             most = std::max(most, own * weights_[i]);
             usual = std::max(usual, likely * weights_[i]);
@@ -363,6 +366,7 @@ private:
     bool graded_ = false;                    // or by very many
     std::vector<double> units_, weights_;    // once needed: factors that give equations comparable sizes, and unknowns
     ColumnOperator solve_;
+    std::function<void(double*)> solve_both_;       // two columns in place
 };
 
 /// How well each x fits, with residuals and b in the given units of the equations. Residuals that happen to vanish don't count: they may hide as

@@ -343,6 +343,7 @@ template class Sweep<float, 1>;
 template class Sweep<float, 16>;
 template class Sweep<float, 32>;
 template class Sweep<double, 1>;
+template class Sweep<double, 2>;
 template class Sweep<double, 8>;
 template class Sweep<double, 32>;
 template class Sweep<Complex, 1>;
