@@ -132,8 +132,9 @@ template <class F> struct Ldl {
 
     int eliminate_two(const Supernode<T>& s) const
     {
-        const int replaced = vx::eliminate_two<F>(rule, s.square, s.row_pivot, tiny, s.below);
+        const int replaced = factorize_ldl<F>(rule, {s.square.data, 2, 2, s.square.stride}, s.row_pivot, tiny);
         check_pivots(s.square);
+        finish_two<F>(s.square, s.row_pivot, s.below);
         return replaced;
     }
 
