@@ -8,6 +8,7 @@
 
 #include "base/buffer.h"
 #include "base/field.h"
+#include "base/vectorized.h"
 #include "dense/block.h"
 #include "factor/files.h"
 #include "symbolic/analysis.h"
@@ -100,7 +101,7 @@ struct Factor {
 
     /// The diagonal of this block holds the pivots, for 2×2 ones together with the entry below it. Nothing else may be read: of a factor in
     /// files only these are always in memory.
-    template <class T> Block<const T> pivots(const Analysis& a, int s) const
+    template <class T> INLINE Block<const T> pivots(const Analysis& a, int s) const
     {
         if (!files) return lower_block<T>(a, s);
         return {at<T>(files->pivots, 2 * std::int64_t(a.first(s))), a.width(s), a.width(s), 1};
