@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <climits>
 #include <cmath>
 #include <set>
@@ -82,6 +83,30 @@ TEST_F(Classes, SweepWithoutEndWhereNothingChangesAnyMore)
             for (std::size_t i = 0; i < last.size(); ++i) {
                 EXPECT_TRUE(std::abs(last[i] - plain[i]) < 1e-14 || !(std::isfinite(last[i]) || std::isfinite(plain[i])));
             }
+        }
+    }
+}
+
+TEST_F(Classes, SweepAlikeHoweverTheMatrixIsStored)
+{
+    for (const bool all_diagonals : {true, false}) {
+        const Matrix triangle = random_matrix(1, 20, 20, 5, all_diagonals), whole(smat_copy(triangle.get())), unsorted(smat_copy(triangle.get()));
+        smat_to_full_structure(whole.get(), 1, nullptr);
+        whole->sym = 0;
+        for (unsigned i = 0; i < 20; ++i) {
+            std::reverse(unsorted->ja + unsorted->ia[i], unsorted->ja + unsorted->ia[i + 1]);
+            std::reverse(unsorted->a + unsorted->ia[i], unsorted->a + unsorted->ia[i + 1]);
+        }
+        const Vector b = vector(random_values(20, 1));
+        const auto swept = [&](const Matrix& A, double omega) {
+            const Preconditioner M(precon_sor_create_param(1, omega));
+            EXPECT_EQ(precon_setup(M.get(), A.get()), 1);
+            return Vector(precon_solve(nullptr, M.get(), b.get()));
+        };
+        for (const double omega : {1.0, 0.7}) {
+            const Vector wanted = swept(whole, omega);
+            const double digits = 1e-10 * vec_inf_norm(wanted.get());
+            for (const Matrix* A : {&triangle, &unsorted}) EXPECT_TRUE(vec_equal_up_to(swept(*A, omega).get(), wanted.get(), digits)) << omega;
         }
     }
 }

@@ -207,6 +207,11 @@ TEST(IncompleteLdl, RefusesAndLives)
         const Owned<precon> M(c.M);
         EXPECT_EQ(M->setup(M.get(), A.get()), 0) << c.what;
     }
+    const Problem steep = vx::test::from_entries(-2, 2, {{0, 0, 1e-10}, {0, 1, 1e300}, {1, 1, 1}});
+    for (precon* const by_value : {precon_cholesky_create_param(0, 0), precon_ldlt_create_param(0, 0.1)}) {
+        const Owned<precon> M(by_value);
+        EXPECT_EQ(M->setup(M.get(), Owned<smat>(record(steep)).get()), 0) << "no number is as large as the factor";
+    }
 
     const Owned<precon> M(precon_mildlt_create());
     ASSERT_EQ(M->setup(M.get(), A.get()), 1);

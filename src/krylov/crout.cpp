@@ -13,12 +13,6 @@
 
 namespace vx {
 
-namespace {
-
-Failure too_large() { return {ErrorClass::numerical, 0, "The incomplete factor became too large."}; }
-
-} // namespace
-
 /// The elimination: what a factor needs only while it grows. V: what L and U are kept in.
 template <class V> class CroutElimination {
 public:
@@ -161,7 +155,7 @@ private:
             pivot = std::copysign(std::max(rules_.least_pivot, std::numeric_limits<double>::min()), pivot > 0 ? 1.0 : -1.0);
             if (f_.replaced++ == 0) f_.first_replaced = k;
         }
-        if (!std::isfinite(pivot)) throw too_large();
+        if (!std::isfinite(pivot)) throw factor_too_large();
         f_.inverse_.push_back(1 / pivot);
 
         live_[k] = column_.size();
@@ -208,7 +202,7 @@ CroutFactor::CroutFactor(const Sparse<double>& A, const CroutRules& rules)
     };
     if (rules.single && eliminates(float())) return;
     *this = {};
-    if (!eliminates(double())) throw too_large();
+    if (!eliminates(double())) throw factor_too_large();
 }
 
 namespace {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/error.h"
 #include "krylov/ldl.h"
 
 namespace vx {
@@ -19,6 +20,8 @@ void log_rules(Pivoting kind, const LdlRules& rules, int most);
 
 /// What it came to. entries: of A as it was stored.
 void log_counts(Pivoting kind, const LdlCounts& counts, int n, std::int64_t entries, int left, double seconds);
+
+inline Failure factor_too_large() { return {ErrorClass::numerical, 0, "The incomplete factor became too large."}; }
 
 // The last words of the simple classes. entries: of L; stored: of A.
 void log_size(const char* name, std::int64_t entries, unsigned stored, double seconds);

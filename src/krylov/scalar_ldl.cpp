@@ -68,7 +68,7 @@ ScalarLdl::ScalarLdl(const Entries<double>& A, const Rules& rules)
 {
     int longest = 0;                    // fill lies no further behind the diagonal than the entries that cause it
     for (int i = 0; i < A.rows.n; ++i)
-        if (A.rows.first(i) < A.rows.end(i)) longest = std::max(longest, A.rows.index[A.rows.end(i) - 1] - i);
+        for (int k = A.rows.first(i); k < A.rows.end(i); ++k) longest = std::max(longest, A.rows.index[k] - i);
     if (longest <= std::numeric_limits<std::uint16_t>::max()) factorize<std::uint16_t>(A, rules);
     else factorize<int>(A, rules);
 }
@@ -76,7 +76,8 @@ ScalarLdl::ScalarLdl(const Entries<double>& A, const Rules& rules)
 template <class Step> void ScalarLdl::factorize(const Entries<double>& A, const Rules& rules)
 {
     const bool rounds = rules.drop > std::numeric_limits<float>::epsilon();
-    if (!rounds || !eliminate<float, Step>(A, rules)) eliminate<double, Step>(A, rules);
+    if (rounds && eliminate<float, Step>(A, rules)) return;
+    if (!eliminate<double, Step>(A, rules)) throw factor_too_large();
 }
 
 /// The places of row k right of the diagonal, with their sums. Returns the diagonal entry.
@@ -107,7 +108,7 @@ template <class V, class Step> double ScalarLdl::gather(int k, const Entries<dou
 double ScalarLdl::checked(double d, int k, const Rules& rules)
 {
     constexpr double tiny = 1e-15;
-    if (!std::isfinite(d)) throw Failure(ErrorClass::numerical, 0, "The incomplete factor became too large.");
+    if (!std::isfinite(d)) throw factor_too_large();
     if (rules.positive && d < 0)
         throw Failure(ErrorClass::numerical, 0, "Diagonal element negative:  " + std::to_string(k) + " " + std::to_string(d));
     if (std::abs(d) >= tiny) return d;

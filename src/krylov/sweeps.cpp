@@ -31,14 +31,13 @@ enum class Way { from_zero, forward, back };
 /// Equation i from what its row and lower know. Going back, the unknown found last comes last: all other products are ready then.
 template <Way way> INLINE double relaxed(const Entries<double>& A, const double* x, int i, double rest, double omega)
 {
-    int first = A.rows.first(i);
-    const int end = A.rows.end(i);
-    double inverse = 0;
-    if (first < end && A.rows.index[first] == i) {
-        const double diagonal = A.values[first++];
-        inverse = diagonal == 0 ? 1 : 1 / diagonal;
-    }
-    const auto subtract = [&](int k) INLINED { rest = add_product(-A.values[k], x[A.rows.index[k]], rest); };
+    const int first = A.rows.first(i), end = A.rows.end(i);
+    int own = first;                    // the diagonal entry, mostly the first one
+    while (own < end && A.rows.index[own] != i) ++own;
+    const double inverse = own == end ? 0 : A.values[own] == 0 ? 1 : 1 / A.values[own];
+    const auto subtract = [&](int k) INLINED {
+        if (k != own) rest = add_product(-A.values[k], x[A.rows.index[k]], rest);
+    };
     if (way == Way::forward)
         for (int k = first; k < end; ++k) subtract(k);
     else if (way == Way::back)
