@@ -192,6 +192,23 @@ TEST(Methods, SolveForRightHandSidesOfAnySize)
         }
 }
 
+TEST(Methods, TellWhenNoNumbersCanHoldTheSolution)
+{
+    for (const int exponent : {-600, 600}) {
+        const Matrix<double> A(3, 1, false, [=](int i, int j) { return std::ldexp(i == j ? 4 : 1, exponent); });
+        smat matrix = A.record;
+        for (const char* name : {"PCG", "BICGSTAB", "QMR", "SQMR", "GMRES", "GMRESDR", "SYMMLQ", "MINRES"}) {
+            std::vector<double> x(3), b(3, std::ldexp(1, -exponent));
+            vec xr = record(x), br = record(b);
+            solver* const s = solver_new(name);
+            solver_solve(s, &matrix, &xr, &br);
+            EXPECT_EQ(x, std::vector<double>(3)) << name;
+            EXPECT_GT(s->residual, 0.5) << name << " with 2^" << exponent;
+            solver_free(s);
+        }
+    }
+}
+
 /// The steps grow until nothing can hold them.
 TEST(Methods, BicgstabLeavesNumbersForSingularMatrices)
 {

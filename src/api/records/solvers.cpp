@@ -101,38 +101,36 @@ Outcome honest(Outcome outcome, const Operator<T>& A, std::span<const T> x, std:
     return outcome;
 }
 
-/// Where numbers overflowed, x is again what it was.
-template <class T>
-Outcome solve_or_leave(Method<T> method, const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
+/// to := factor · from, but where numbers overflowed `to` stays what it is.
+template <class T> void hand_over(std::span<const T> from, double factor, std::span<T> to)
 {
-    const std::vector<T> start(x.begin(), x.end());
-    const Outcome outcome = method(A, x, b, M, options);
-    const auto mend = [&](std::span<T> found) {
-        if (!std::ranges::all_of(found, [](T value) { return std::isfinite(std::abs(value)); })) std::ranges::copy(start, found.begin());
-    };
-    mend(x);
-    if (options.best) mend(values<T>(*options.best).first(x.size()));
-    return honest<T>(outcome, A, x, b, options);
+    const auto exists = [factor](T value) { return std::isfinite(std::abs(value * factor)); };
+    if (std::ranges::all_of(from, exists)) std::ranges::transform(from, to.begin(), [factor](T value) { return value * factor; });
 }
 
-/// The squares of very large and very small numbers don't exist: such a right-hand side is solved with a largest value near 1.
+/// The squares of very large and very small numbers don't exist: such a right-hand side is solved with a largest value near 1. When the method
+/// fails, x is still what it was.
 template <class T>
 Outcome solve_any_size(Method<T> method, const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
 {
-    const double unit = unit_of(b);
-    if (unit == 1 || optimiser()) return solve_or_leave<T>(method, A, x, b, M, options);
+    const double unit = optimiser() ? 1 : unit_of(b);
     std::vector<T> right(b.begin(), b.end()), answer(x.begin(), x.end()), r(b.size());
-    for (T& value : right) value /= unit;
-    for (T& value : answer) value /= unit;
-    find_residual<T>(A, answer, right, r);
-    if (!std::isfinite(norm(r))) std::ranges::fill(answer, T(0));       // no first guess for such a b
     Options own = options;
-    if (options.criterion == 1) own.tolerance /= unit;                  // of the residual as it is
-    const Outcome outcome = solve_or_leave<T>(method, A, answer, right, M, own);
-    std::ranges::transform(answer, x.begin(), [unit](T value) { return value * unit; });
-    if (options.best)
-        for (T& value : values<T>(*options.best).first(x.size())) value *= unit;
-    return outcome;
+    if (unit != 1) {
+        for (T& value : right) value /= unit;
+        for (T& value : answer) value /= unit;
+        find_residual<T>(A, answer, right, r);
+        if (!std::isfinite(norm(r))) std::ranges::fill(answer, T(0));       // no first guess for such a b
+        if (options.criterion == 1) own.tolerance /= unit;                  // of the residual as it is
+    }
+    std::vector<T> best = answer;
+    vec best_record = view(std::span<T>(best));
+    if (options.best) own.best = &best_record;
+    const Outcome outcome = method(A, answer, right, M, own);
+    hand_over<T>(answer, unit, x);
+    if (options.best) hand_over<T>(best, unit, values<T>(*options.best).first(x.size()));
+    std::ranges::transform(x, answer.begin(), [unit](T value) { return value / unit; });        // without what x can't hold
+    return honest<T>(outcome, A, answer, right, own);
 }
 
 /// What b holds, or held before solutions took its place.
