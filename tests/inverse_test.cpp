@@ -498,6 +498,21 @@ TEST(SchurComplement, OfPathHasGaps)
     EXPECT_EQ(solver.call(-22, p), -1) << "S is no factor";
 }
 
+/// A pivot of 2e-6 makes numbers large that cancel out in the end.
+TEST(SchurComplement, KeepsItsDigitsAfterSmallPivots)
+{
+    Problem p = from_entries(-2, 6, {{0, 1, 3.7756165}, {0, 3, 0.51931469}, {0, 5, 109565.03}, {1, 1, 1.9835149e-06}, {1, 4, 22622.59}, {2, 3, 0.024411909}, {2, 5, 0.11503708}, {4, 5, 2.6771403}});
+    Solver solver(-2);
+    solver.iparm(11) = solver.iparm(13) = 0;
+    solver.iparm(21) = 1;
+    solver.iparm(38) = 2;
+    ASSERT_EQ(solver.call(12, p), 0);
+    int is[3], js[3];
+    double s[3];
+    vextral_get_schur(solver.pt.data(), &solver.maxfct, &solver.mnum, &p.type, s, is, js);
+    EXPECT_NEAR(s[0], 0, 1e-6);
+}
+
 /// Upper triangle rows (2, 1+i, 2), (5, i), (4); the last two equations stay.
 TEST(SchurComplement, IsMirroredForHermitianMatrices)
 {

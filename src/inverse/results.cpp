@@ -59,7 +59,7 @@ public:
         if (schur_misfit(factor_.scaling != nullptr) <= 1e-12 && has_schur_digits(a_, factor_)) return true;
         fit_sizes(sizes_, matrix_, factor_.scaling ? 1 : 6);        // it leaves out the Schur equations
         std::ranges::copy(schur_column_sizes(a_, factor_), &sizes_.column[leading_]);       // no unknown hides others then
-        return schur_misfit(true) <= (single_ ? 1e-4 : factor_.summary.perturbed > 0 ? 1e-8 : 1e-10);
+        return schur_misfit(true) <= (single_ ? 1e-4 : factor_.summary.perturbed > 0 ? 1e-8 : 1e-11);
     }
 
 private:

@@ -108,7 +108,7 @@ void multiply_by_schur(const Analysis& analysis, const Factor& factor, const dou
 
 bool has_schur_digits(const Analysis& a, const Factor& factor)
 {
-    const double least = factor.options.single_precision ? 1e-3 : 1e-8;
+    const double least = factor.options.single_precision ? 1e-3 : 1e-6;
     std::vector<double> sums(factor.files ? 0 : a.n);
     const std::vector<double>& subtracted = factor.files ? factor.files->subtracted : sums;
     bool result = true;
