@@ -79,6 +79,38 @@ TEST(Pivots, ScalingFollowsTheValues)
     }
 }
 
+/// Each constraint has no pivot of its own and stands beside a variable that lends it one. From the second factorization on, places are known
+/// beforehand; results are the same to the last bit.
+TEST(Pivots, InPairsAreTheSameEachTime)
+{
+    constexpr int variables = 300, constraints = 150;
+    for (const int type : {-2, -4, 6}) {
+        SCOPED_TRACE(type);
+        std::vector<Entry> entries;
+        const std::vector<double> value = random_vector(variables + 4 * constraints);
+        for (int i = 0; i < variables; ++i) entries.push_back({i, i, 0.01 + value[i] * value[i]});
+        for (int c = 0; c < constraints; ++c)
+            for (int k = 0; k < 4; ++k) {
+                const int i = (2 * c + k * k * k) % variables;
+                const Complex x(value[variables + 4 * c + k], type == -2 ? 0 : 0.5);
+                entries.insert(entries.end(), {{i, variables + c, x}, {variables + c, i, type == -4 ? std::conj(x) : x}});
+            }
+        Problem p = from_entries(type, variables + constraints, entries);
+        Solver solver(type);
+        solver.iparm(13) = 2;
+        solver.iparm(11) = solver.iparm(21) = 1;
+        solver.iparm(8) = -99;                                  // solutions as the factor gives them
+        const std::vector<double> wanted = random_vector(std::size_t(p.n) * p.parts());
+        std::vector<double> b = p.times(wanted), first, second;
+        ASSERT_EQ(solver.call(11, p), 0);
+        ASSERT_EQ(solver.call(23, p, b, first), 0);
+        EXPECT_EQ(solver.iparm(14), 0);
+        EXPECT_LT(residual(p, first, b), 1e-11);
+        ASSERT_EQ(solver.call(23, p, b, second), 0);
+        EXPECT_EQ(first, second);
+    }
+}
+
 /// Two variables share a constraint, and what tells them apart is far below rounding errors: x = ±1e20 would solve the last digit of b.
 TEST(Pivots, NoiseIsNotScaledToPivots)
 {
