@@ -38,8 +38,13 @@ private:
     double logarithm_ = 0;
 };
 
+/// What takes the place of the determinant where nobody asks for it.
+struct Nothing {
+    void multiply(auto) {}
+};
+
 /// What the diagonal of one factored supernode tells.
-template <class F> class Diagonal {
+template <class F, class Product = LongProduct<typename F::Input>> class Diagonal {
 public:
     using T = typename F::Value;
     using Wide = typename F::Input;
@@ -66,7 +71,7 @@ public:
         }
     }
 
-    LongProduct<Wide> determinant;
+    Product determinant;
     int positive = 0, negative = 0;
     double least = std::numeric_limits<double>::infinity(), largest = 0;        // modulus of a pivot; of 2×2 ones the joint entry counts
 
@@ -113,9 +118,9 @@ private:
     const Factor& factor_;
 };
 
-template <class F> Diagonal<F> diagonal_of(const Analysis& a, const Factor& factor)
+template <class Diagonal> Diagonal diagonal_of(const Analysis& a, const Factor& factor)
 {
-    Diagonal<F> diagonal(a, factor);
+    Diagonal diagonal(a, factor);
     for (int s = 0; s < a.supernodes(); ++s)
         if (!a.is_schur(s)) diagonal.visit(s);
     return diagonal;
@@ -140,7 +145,7 @@ Summary summarize(const Analysis& analysis, const Factor& factor)
     result.perturbed = std::accumulate(factor.perturbed.begin(), factor.perturbed.end(), 0);
     if (factor.type != MatrixType::real_symmetric) return result;
     with_field(factor.type, factor.options, [&]<class F>(F) {
-        const Diagonal<F> diagonal = diagonal_of<F>(analysis, factor);
+        const auto diagonal = diagonal_of<Diagonal<F, Nothing>>(analysis, factor);
         result.positive = diagonal.positive;
         result.negative = diagonal.negative;
         result.least_pivot = diagonal.least;
@@ -152,7 +157,7 @@ Summary summarize(const Analysis& analysis, const Factor& factor)
 Determinant determinant(const Analysis& analysis, const Factor& factor)
 {
     return with_field(factor.type, factor.options, [&]<class F>(F) {
-        const Diagonal<F> diagonal = diagonal_of<F>(analysis, factor);
+        const auto diagonal = diagonal_of<Diagonal<F>>(analysis, factor);
         auto product = diagonal.determinant;
         if (is_complex(factor.type) && is_odd(analysis.matched_row)) product.multiply(-1);
         Determinant result{product.logarithm() - (factor.scaling ? factor.scaling->log_product() : 0)};

@@ -24,6 +24,24 @@ VECTORIZED double largest_modulus(const double* values, std::int64_t count)
     return *std::max_element(largest, largest + lanes);
 }
 
+int row_of(const Rows& rows, std::int64_t entry)
+{
+    return int(std::upper_bound(rows.start, rows.start + rows.n, entry + rows.base) - rows.start) - 1;
+}
+
+/// The same for real values among the entries first .. end-1.
+double largest_beside_diagonal(const Rows& rows, const double* values, std::int64_t first, std::int64_t end)
+{
+    double largest = 0;
+    int i = row_of(rows, first);
+    for (std::int64_t k = first; k < end; ++i)
+        for (const std::int64_t next = std::min<std::int64_t>(rows.end(i), end); k < next; ++k) {
+            const double size = rows.column(int(k)) == i ? 0 : std::abs(values[k]);
+            largest = size > largest ? size : largest;
+        }
+    return largest;
+}
+
 /// The largest modulus among the entries first .. end-1, as std::abs() gives it.
 double find_largest(const Matrix& matrix, std::int64_t first, std::int64_t end, Among among)
 {
@@ -31,19 +49,20 @@ double find_largest(const Matrix& matrix, std::int64_t first, std::int64_t end, 
     if (const int parts = vx::parts(matrix.type); among == Among::all && (parts == 1 || is_positive(matrix.type)))
         return largest_modulus(matrix.values + parts * first, parts * (end - first));
     const Rows& rows = matrix.rows;
+    if (!is_complex(matrix.type)) return largest_beside_diagonal(rows, matrix.values, first, end);
     const auto* const pairs = reinterpret_cast<const std::complex<double>*>(matrix.values);
     double largest = 0, nearly = 0;
     const auto see = [&](std::int64_t k) {
         const double size = magnitude(matrix, k);
         if (!(size > nearly)) return;
-        largest = std::max(largest, is_complex(matrix.type) ? std::abs(pairs[k]) : size);
+        largest = std::max(largest, std::abs(pairs[k]));
         nearly = largest * (1 - 0x1p-50);
     };
     if (among == Among::all) {
         for (std::int64_t k = first; k < end; ++k) see(k);
         return largest;
     }
-    int i = int(std::upper_bound(rows.start, rows.start + rows.n, first + rows.base) - rows.start) - 1;
+    int i = row_of(rows, first);
     for (std::int64_t k = first; k < end; ++i)
         for (const std::int64_t next = std::min<std::int64_t>(rows.end(i), end); k < next; ++k)
             if (rows.column(int(k)) != i) see(k);
