@@ -39,10 +39,9 @@ public:
         using T = typename F::Value;
         if (factor.scaling != scaling_) scale_by(factor.scaling, matrix.rows);
         const auto* const values = reinterpret_cast<const typename F::Input*>(matrix.values);
-        const double* const scale = scaling_ ? scale_.data() : nullptr;
         for (Buffer<std::byte>* const part : {&factor.lower, &factor.upper}) std::fill_n(part->data(), part->size(), std::byte(0));
-        lower_.enter(values, scale, reinterpret_cast<T*>(factor.lower.data()));
-        upper_.enter(values, scale, reinterpret_cast<T*>(factor.upper.data()));
+        lower_.enter(values, reinterpret_cast<T*>(factor.lower.data()));
+        upper_.enter(values, reinterpret_cast<T*>(factor.upper.data()));
     }
 
     const ColumnUpdates updates;
@@ -59,33 +58,46 @@ private:
             }
         }
 
-        template <class Input, class T> void enter(const Input* values, const double* scale, T* to) const
+        /// factors: of each entry, in the caller's order.
+        void scale_by(const double* factors)
         {
-            const auto set_all = [=, count = item.size(), both = item.data()](auto&& value) {
-                for (std::size_t k = 0; k < count; ++k) to[both[k] >> 32] = T(value(std::uint32_t(both[k])));
-            };
-            if (scale) set_all([=](std::uint32_t k) { return values[k] * scale[k]; });
-            else set_all([=](std::uint32_t k) { return values[k]; });
+            if (scale.size() == 0) scale = Buffer<double>(item.size());
+            for (std::size_t k = 0; k < item.size(); ++k) scale[k] = factors[std::uint32_t(item[k])];
+        }
+
+        template <class Input, class T> void enter(const Input* values, T* to) const
+        {
+            const std::uint64_t* const both = item.data();
+            const double* const factor = scale.data();
+            const std::size_t count = item.size();
+            if (scale.size() == 0) for (std::size_t k = 0; k < count; ++k) to[both[k] >> 32] = T(values[std::uint32_t(both[k])]);
+            else for (std::size_t k = 0; k < count; ++k) to[both[k] >> 32] = T(values[std::uint32_t(both[k])] * factor[k]);
         }
 
         Buffer<std::uint64_t> item;     // number of an entry and, in the upper half, its place: one look at memory instead of two
+        Buffer<double> scale;           // empty: none
     };
 
     void scale_by(const std::shared_ptr<const Scaling>& scaling, const Rows& rows)
     {
         scaling_ = scaling;
-        if (!scaling) return;
-        if (scale_.size() == 0) scale_ = Buffer<double>(rows.entries());
+        if (!scaling) {
+            lower_.scale = {};
+            upper_.scale = {};
+            return;
+        }
+        Buffer<double> factors(rows.entries());
         const double *const row = scaling->row.data(), *const column = scaling->column.data() - rows.base;
-        double* const scale = scale_.data();
+        double* const scale = factors.data();
         for (int i = 0; i < rows.n; ++i)
             for (int k = rows.first(i), end = rows.end(i); k < end; ++k) scale[k] = row[i] * column[rows.index[k]];
+        lower_.scale_by(scale);
+        upper_.scale_by(scale);
     }
 
     MatrixType type_;
     Part lower_, upper_;
     std::shared_ptr<const Scaling> scaling_;
-    Buffer<double> scale_;              // of each entry by scaling_, in the caller's order
 };
 
 } // namespace vx

@@ -79,7 +79,7 @@ struct Factor {
     std::shared_ptr<const Scaling> scaling; // the one that was applied; null: none
     std::uint64_t matrix = 0;               // the fingerprint of its values
     double largest = 0;                     // modulus among them, for types without matching
-    std::shared_ptr<Reserve> reserve;       // null: no other factor can be better
+    std::shared_ptr<Reserve> reserve;       // null: hardly any solve would need it
     std::shared_ptr<const SecondFactor> beside_schur;   // that a better Schur complement came from: solves beside it use that one
     std::shared_ptr<const Analysis> better;  // of the second factor that an earlier one's determinant or Schur complement came from
     bool rough = false;                     // solves for some equations have to look whether they are right; never set where all are whole

@@ -187,7 +187,8 @@ void factorize(const Job& job, Factor& factor)
     });
     factor.summary = summarize(a, factor);
     const bool learns = factor.summary.perturbed > 0 || a.plan.prefers_diagonal;
-    if (!is_positive(type)) factor.reserve = std::make_shared<Reserve>(learns ? lesson : Lesson());
+    const bool may_need_sizes = is_symmetric(type) && !is_positive(type);      // optimisers often do; circuits would pay for it all the time
+    if (learns || may_need_sizes) factor.reserve = std::make_shared<Reserve>(learns ? lesson : Lesson());
     factor.holds = Factor::Holds::factor;
 }
 

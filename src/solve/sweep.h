@@ -46,6 +46,9 @@ public:
     void backward(const Link& link) const;
 
 private:
+    /// pairs: t_.in_turn. Other types keep the registers that supernodes of two columns take.
+    template <bool pairs> void forward_all(std::span<const int> supernodes, X* carried) const;
+    template <bool pairs> void backward_all(std::span<const int> supernodes, bool without_outside) const;
     void forward_wide(int s, X* carried) const;
     void backward_wide(int s, int below) const;
 
