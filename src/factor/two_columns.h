@@ -31,7 +31,8 @@ template <class F> VECTORIZED void finish_two(ConstBlockOf<F> square, const int*
 }
 
 /// Subtracts what two columns x and y of L do to the first `inside` of the columns in which they have rows. column(j) is the one of row j, and
-/// there row i stands at place(i). Not VECTORIZED, nor what calls it: that may join multiplications and additions, but not everywhere alike.
+/// there row i stands at place(i). One product after the other: where pivots were replaced they are huge, and refinement takes more steps if they
+/// are added first. Not VECTORIZED, nor what calls it: that may join multiplications and additions, but not everywhere alike.
 template <class F, class T, class Column, class Place>
 INLINE void subtract_two(ConstBlockOf<F> square, bool pair, const T* x, const T* y, int inside, int rows, const Column& column, const Place& place)
 {
@@ -39,7 +40,7 @@ INLINE void subtract_two(ConstBlockOf<F> square, bool pair, const T* x, const T*
     for (int j = 0; j < inside; ++j) {
         const T f = F::mirror(x[j] * first + y[j] * joint), g = F::mirror(x[j] * F::mirror(joint) + y[j] * second);
         T* const target = column(j);
-        for (int i = j; i < rows; ++i) target[place(i)] -= x[i] * f + y[i] * g;
+        for (int i = j; i < rows; ++i) target[place(i)] = target[place(i)] - x[i] * f - y[i] * g;
     }
 }
 

@@ -136,7 +136,7 @@ template <class T> void Balance::back_transposed(std::span<const T> z, std::span
 bool Balance::moves_rows() const { return row_.position != column_.position; }
 
 #define VX_FOR(T)                                                                                                              \
-    template Balance::Balance(const Entries<T>&, Order, Pattern, const Balance*);                                                              \
+    template Balance::Balance(const Entries<T>&, Order, Pattern, const Balance*);                                              \
     template Sparse<T> Balance::matrix(const Entries<T>&) const;                                                               \
     template void Balance::into(std::span<const T>, std::span<T>) const;                                                       \
     template void Balance::back(std::span<const T>, std::span<T>) const;                                                       \
