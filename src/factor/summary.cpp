@@ -170,14 +170,7 @@ Determinant determinant(const Analysis& analysis, const Factor& factor)
 
 double largest_pivot(const Analysis& analysis, const Factor& factor)
 {
-    return with_field(factor.type, factor.options, [&]<class F>(F) {
-        double largest = 0;
-        for (int s = 0; s < analysis.supernodes(); ++s) {
-            const auto d = factor.pivots<typename F::Value>(analysis, s);
-            for (int k = 0; k < d.cols; ++k) largest = std::max(largest, double(F::magnitude(d(k, k))));
-        }
-        return largest;
-    });
+    return with_field(factor.type, factor.options, [&]<class F>(F) { return diagonal_of<Diagonal<F, Nothing>>(analysis, factor).largest; });
 }
 
 bool has_even_pivots(const Factor& factor, const Determinant& pivots, double least)
