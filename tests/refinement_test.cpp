@@ -759,6 +759,30 @@ struct OldFactor {
     int error, steps;           // iparm(20); -1: any
 };
 
+/// Rows stay matched as their first values asked for, which later ones turn into growing pivots.
+TEST(Refinement, IsNotNeededAfterNewValuesWhereTheMatrixIsGone)
+{
+    const std::vector<Entry> entries = {{0, 0, 1e-6}, {0, 1, 1}, {0, 6, 1}, {1, 0, 1e3}, {1, 1, 1}, {1, 2, 1}, {2, 1, 1e-3}, {2, 2, 1},
+        {2, 3, 1e-6}, {2, 4, 1}, {3, 2, 1}, {3, 3, 1}, {3, 4, 1}, {4, 2, 1}, {4, 3, 1}, {4, 4, 1e3}, {4, 5, 1}, {5, 3, 1}, {5, 4, 1}, {5, 5, 1},
+        {5, 6, 1}, {6, 5, 1}, {6, 6, 1e-6}, {6, 7, 1}, {7, 6, 1e-3}, {7, 7, 1e3}, {7, 8, 1}, {8, 7, 1}, {8, 8, 1}};
+    std::vector<Entry> first = entries;
+    for (Entry& e : first) e.value = e.row == e.column ? 4 : 1;
+    Problem before = from_entries(11, 9, first), p = from_entries(11, 9, entries), pattern = p;
+    pattern.a = Vector();                       // a null pointer
+    Vector b = {1, 2, 3, 4, 5, 6, 7, 8, 9}, x;
+    for (const int matrices : {1, 2}) {         // which share the analysis
+        SCOPED_TRACE(matrices);
+        Solver s(11);
+        s.maxfct = matrices;
+        ASSERT_EQ(s.call(12, before), 0);
+        s.mnum = matrices;
+        ASSERT_EQ(s.call(22, p), 0);
+        ASSERT_EQ(s.call(33, pattern, b, x), 0);
+        if (matrices > 1) EXPECT_GT(s.iparm(14), 0);
+        else EXPECT_LT(residual(p, x, b), 1e-14);
+    }
+}
+
 TEST(Refinement, IteratesWithAnOlderFactor)
 {
     const std::vector<Complex> matrix{4, 1, 0, 1, 3, 1, 0, 1, 5}, diagonal{4, 0, 0, 0, 3, 0, 0, 0, 5}, unit{1, 0, 0, 1};

@@ -62,6 +62,13 @@ bool has_grown(const Analysis& analysis, const Factor& factor)
     return factor.summary.perturbed > 0 || largest_pivot(analysis, factor) > much;
 }
 
+/// Whether a matching for older values let pivots grow until solutions lost most of their digits.
+bool is_outgrown(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
+{
+    constexpr double much = 1e4;            // its square counts: entries of L grow like those of U
+    return factor.summary.perturbed == 0 && largest_pivot(analysis, factor) > much && !fits_unaided(matrix, analysis, factor, threads);
+}
+
 /// One call on its way through the phases.
 class Call {
 public:
@@ -127,6 +134,7 @@ void Call::run()
     else if (r_.iparm(Parameter::determinant) == 1 && !slot_->determinant) check_determinant();
     factor_ = slot_->factor;
     return_numbers();
+    if (solves_alone) handle_->solves_see_matrix = r_.a != nullptr;
     if (lock) lock.unlock();
     const Analysis& analysis = *analysis_;
     if (r_.solves() && mode.wanted && gives_solutions(analysis, solve_options(r_, analysis.plan))) iterate(mode, keeps_factor);
@@ -216,13 +224,17 @@ bool Call::factorize_as_analysed()
     if (first && analysis.plan.prefers_diagonal && may_analyse_anew() && has_grown(analysis, *slot.factor)) return false;
     const bool may_be_old = !r_.analyses() && scaling && is_general(slot.factor->type);
     if (may_be_old && slot.factor->summary.perturbed > 0) follow_units(job, *slot.factor);
+    const bool may_be_solved_blindly = may_be_old && !r_.solves() && !handle_->solves_see_matrix;
+    const bool outgrown = may_be_solved_blindly && is_outgrown(r_.matrix(), analysis, *slot.factor, job.threads);
+    if (outgrown && may_analyse_anew()) return false;
     if (is_singular(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads))) {
         slot.factor->holds = Factor::Holds::nothing;
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot,
                       "the matrix is singular: rounding errors are all that is left of a pivot");
     }
     if (r_.iparm(Parameter::determinant) == 1) slot.determinant = determinant(analysis, *slot.factor);
-    slot.factor->summary.doubtful = !mend_results(r_.matrix(), analysis, *slot.factor, slot.determinant, r_.iparm(Parameter::threads));
+    const bool mended = mend_results(r_.matrix(), analysis, *slot.factor, slot.determinant, r_.iparm(Parameter::threads));
+    slot.factor->summary.doubtful = outgrown || !mended;
     if (analysis.plan.partial_solve > 0) slot.factor->rough = !solves_unaided(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
     if (int& replaced = slot.factor->summary.perturbed; r_.type == -2 && replaced == 0)
         replaced = mend_inertia(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));

@@ -42,6 +42,7 @@ struct Handle {
     std::shared_ptr<const Analysis> analysis;               // null when only the iterative solver was called
     std::shared_ptr<IterativeSolver> iterative;
     int room = 0;                       // matrix numbers go from 1 to this one
+    bool solves_see_matrix = false;     // the last phase 33 had it, so its solutions could be refined
     std::map<int, Slot> slots;
     std::shared_ptr<const NumberedStructure> numbered;     // made when a caller asks for it
 

@@ -49,6 +49,14 @@ public:
         return change() <= (single_ ? 1e-3 : 1e-10);
     }
 
+    /// Whether equations hold to ten digits, however little they say about the unknowns.
+    bool fits_unaided()
+    {
+        sizes_ = fitted_to(matrix_, 6);
+        change();
+        return misfit(leading_, true) <= (single_ ? 1e-3 : 1e-10);
+    }
+
     /// Whether the equations hold that has_determinant() solved last. It then was A, nearly singular, that made much of rounding errors.
     bool has_solution() { return factor_.summary.perturbed == 0 && misfit(leading_, true) <= (single_ ? 1e-6 : 1e-13); }
 
@@ -249,6 +257,11 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
 bool solves_unaided(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
     return is_positive(factor.type) || has_sound_pivots(analysis, factor, {}, {}) || Trial(matrix, analysis, factor, threads).has_solutions();
+}
+
+bool fits_unaided(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
+{
+    return Trial(matrix, analysis, factor, threads).fits_unaided();
 }
 
 } // namespace vx

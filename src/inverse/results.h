@@ -18,4 +18,7 @@ Determinant checked_determinant(const Matrix& matrix, const Analysis& analysis, 
 /// whether they are right. Costs a solve where pivots are of very different size, else next to nothing.
 bool solves_unaided(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
 
+/// Whether solutions that nobody refines satisfy the equations to ten digits, in single precision to three.
+bool fits_unaided(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
+
 } // namespace vx
