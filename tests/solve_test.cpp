@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 #include <numeric>
 
 #include "support/near.h"
@@ -348,6 +349,22 @@ TEST(Solve, SinglePrecisionLeavesRightSidesOfSchurEquations)
         EXPECT_NEAR(x[0], 0.25, 1e-6);
         EXPECT_EQ(x[1], 0.1);
     }
+}
+
+/// Two replaced pivots let the next values grow beyond 10^38.
+TEST(Solve, SinglePrecisionSurvivesReplacedPivotsBesideASchurComplement)
+{
+    Problem p = from_entries(-2, 7, {{0, 0, 0}, {0, 1, -32}, {0, 2, -2e-3}, {0, 6, 2}, {1, 1, 0}, {1, 3, -7e-17}, {2, 2, 1620}, {2, 3, -2e-11},
+        {2, 4, -30}, {3, 3, 0}, {3, 5, -7e-16}, {4, 4, 0}, {4, 5, -2549}, {5, 5, 2549}, {6, 6, 0}});
+    Solver solver(-2);
+    solver.iparm(29) = 1;
+    solver.iparm(38) = 3;
+    ASSERT_EQ(solver.call(12, p), 0);
+    Vector b{-32 - 2e-3, -32 - 7e-17, 1620 - 2e-3 - 2e-11, -7e-17 - 2e-11, 5, 6, 7}, x;
+    ASSERT_EQ(solver.call(33, p, b, x), 0);
+    expect_near(x, {1, 1, 1, 1, 5, 6, 7}, 1e-3);
+    p.a[1] = std::numeric_limits<double>::quiet_NaN();
+    EXPECT_EQ(solver.call(22, p), -4);
 }
 
 } // namespace

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include <omp.h>
@@ -53,6 +54,17 @@ bool follow_units(Job job, Factor& factor)
     job.scaling = scaling_for_new_units(job.scaling.get(), job.matrix);
     if (job.scaling) factorize(job, factor);
     return job.scaling != nullptr;
+}
+
+/// Factorizes once more where values went out of range: single precision ends at 10^38, which a few small pivots in a row can reach. None is smaller
+/// than the largest entry then, and a second factor finds what solves and the Schur complement need.
+bool keep_in_range(Job job, Factor& factor)
+{
+    const bool has_size = factor.largest > 0 && std::isfinite(factor.largest);
+    if (!job.options.single_precision || !is_symmetric(job.matrix.type) || job.marks || !has_size) return false;
+    job.tiny = factor.largest;
+    factorize(job, factor);
+    return true;
 }
 
 /// Whether values became much larger than those of the scaled matrix, or pivots too small.
@@ -216,7 +228,7 @@ bool Call::factorize_as_analysed()
         vx::factorize(job, *slot.factor);
     } catch (const Failure& failure) {
         if (failure.kind != ErrorClass::numerical) throw;
-        if (!follow_units(job, *slot.factor)) {
+        if (!follow_units(job, *slot.factor) && !keep_in_range(job, *slot.factor)) {
             if (may_analyse_anew()) return false;
             throw;
         }
