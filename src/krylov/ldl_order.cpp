@@ -31,6 +31,25 @@ Groups pairs_of(const std::vector<int>& partner)
     return groups;
 }
 
+/// The first neighbour that is free. Half as many vertices are ordered in less than half of the time, hardly worse.
+std::vector<int> any_partners(const Pattern& graph)
+{
+    std::vector<int> partner(graph.n);
+    std::iota(partner.begin(), partner.end(), 0);
+    for (int v = 0; v < graph.n; ++v) {
+        if (partner[v] != v) continue;
+        const auto end = graph.index.begin() + graph.start[v + 1];
+        const auto found = std::find_if(graph.index.begin() + graph.start[v], end, [&](int u) { return partner[u] == u; });
+        if (found != end) std::swap(partner[v], partner[*found]);
+    }
+    return partner;
+}
+
+std::int64_t entries_of(const Evaluation& factor)
+{
+    return std::accumulate(factor.shape.count.begin(), factor.shape.count.end(), std::int64_t(0));
+}
+
 /// Fills in order and filled, which is not known where neighbours stay together.
 void find_order(const Rows& upper, const std::vector<int>& partner, bool dissects, bool may_keep_together, int threads, LevelRows& result)
 {
@@ -47,7 +66,7 @@ void find_order(const Rows& upper, const std::vector<int>& partner, bool dissect
     }
     Ordering found = paired ? expanded(order(quotient(graph, groups), groups.weights(), options), groups) : order(graph, {}, options);
     Evaluation exact = evaluate(graph, std::move(found.perm), threads);
-    result.filled = std::accumulate(exact.shape.count.begin(), exact.shape.count.end(), std::int64_t(0));
+    result.filled = entries_of(exact);
     result.order = std::move(exact.perm);
 }
 
@@ -113,6 +132,14 @@ template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, bo
     const bool dissects = kind == LevelOrder::dissection || kind == LevelOrder::matched_dissection;
     find_order(A.rows, partner, dissects, dissects && near && !is_complex_value<T>, threads, result);    // waves need more steps so
     return result;
+}
+
+std::int64_t estimate_fill(const Rows& upper, int threads)
+{
+    const Pattern graph = adjacency_of_triangle(upper);
+    const Groups pairs = pairs_of(any_partners(graph));
+    const Ordering found = expanded(order(quotient(graph, pairs), {}, {.method = Plan::Method::amd}), pairs);
+    return entries_of(evaluate(graph, found.perm, threads));
 }
 
 template <class T> bool fills_diagonal(const Entries<T>& A)
