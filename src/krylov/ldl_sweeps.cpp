@@ -1,5 +1,6 @@
 #include "krylov/ldl_sweeps.h"
 
+#include <limits>
 #include <numeric>
 
 #include "base/threads.h"
@@ -68,7 +69,7 @@ std::vector<int> share(const LdlFactor<T, V>& factor, const std::vector<int>& co
 } // namespace
 
 template <class T> template <class V>
-LdlSweeps<T>::LdlSweeps(Sparse<T> A, LdlFactor<T, V>& factor) : single_(!std::is_same_v<T, V>)
+LdlSweeps<T>::LdlSweeps(Sparse<T> A, LdlFactor<T, V>& factor)
 {
     const int n = A.rows(), count = int(factor.order.size());
     auto pivots = pivots_of(factor, n);
@@ -84,7 +85,7 @@ LdlSweeps<T>::LdlSweeps(Sparse<T> A, LdlFactor<T, V>& factor) : single_(!std::is
     for (std::size_t k = 0; k < rows_.size(); ++k) position[rows_[k]] = int(k);
     if (split_ > 0) apart_.resize(std::size_t(tasks) * (n - split_));
 
-    std::size_t places = 0, values = 0;
+    std::size_t steps = 0, values = 0;
     pivots_.reserve(factor.columns.size());
     for (int t = 0; t <= tasks; ++t) {
         first_[t] = pivots_.size();
@@ -92,35 +93,45 @@ LdlSweeps<T>::LdlSweeps(Sparse<T> A, LdlFactor<T, V>& factor) : single_(!std::is
             if (column[sorted[k]] < 0) continue;
             const auto& c = factor.columns[column[sorted[k]]];
             const T determinant = c.wide ? c.d * c.f - c.e * c.e : c.d;
-            pivots_.push_back({k, 0, c.size, c.wide, places, values, (c.wide ? c.f : T(1)) / determinant, -c.e / determinant, c.d / determinant});
-            places += c.size;
+            pivots_.push_back({k, 0, c.size, c.wide, steps, values, (c.wide ? c.f : T(1)) / determinant, -c.e / determinant, c.d / determinant});
+            steps += c.size;
             values += c.size * (1 + c.wide);
         }
     }
     first_[tasks + 1] = pivots_.size();
 
     const auto column_of = [&](const Pivot& pivot) -> const auto& { return factor.columns[column[sorted[pivot.at]]]; };
-    if (single_) pack_values(single_value_, values, position, column_of);
-    else pack_values(value_, values, position, column_of);
+    const int longest = pack_values<V>(values, position, column_of);
     factor.values = {};             // before there is room for the rows, so that never all of both factors is there
-    place_ = Buffer<int>(places);
-    for (Pivot& pivot : pivots_)
-        pivot.inner = pack(column_of(pivot), position, [&](int, int to, int row) { place_[pivot.place + to] = row; });
+    if (longest <= std::numeric_limits<std::uint16_t>::max()) pack_steps<std::uint16_t>(steps, position, column_of);
+    else pack_steps<int>(steps, position, column_of);
     factor.rows = {};
     factor.columns = {};
 }
 
+/// Returns the longest step from a pivot to one of its rows.
 template <class T> template <class V>
-void LdlSweeps<T>::pack_values(Buffer<V>& packed, std::size_t count, const std::vector<int>& position, const auto& column_of) const
+int LdlSweeps<T>::pack_values(std::size_t count, const std::vector<int>& position, const auto& column_of)
 {
-    packed = Buffer<V>(count);
-    for (const Pivot& pivot : pivots_) {
+    Buffer<V>& packed = values_.template emplace<Buffer<V>>(count);
+    int longest = 0;
+    for (Pivot& pivot : pivots_) {
         const auto& c = column_of(pivot);
         const int width = 1 + c.wide;
-        pack(c, position, [&](int i, int to, int) {
-            for (int k = 0; k < width; ++k) packed[pivot.value + to * width + k] = V(c.value[k * c.size + i]);
+        pivot.inner = pack(c, position, [&](int i, int to, int row) {
+            for (int k = 0; k < width; ++k) packed[pivot.value + to * width + k] = c.value[k * c.size + i];
+            longest = std::max(longest, row - pivot.at);
         });
     }
+    return longest;
+}
+
+template <class T> template <class Step>
+void LdlSweeps<T>::pack_steps(std::size_t count, const std::vector<int>& position, const auto& column_of)
+{
+    Buffer<Step>& packed = steps_.template emplace<Buffer<Step>>(count);
+    for (const Pivot& pivot : pivots_)
+        pack(column_of(pivot), position, [&](int, int to, int row) { packed[pivot.step + to] = Step(row - pivot.at); });
 }
 
 /// Calls put(i, to, row) for each entry i of a column: where it comes to stand in it, and the position of its row. Returns how many are within
@@ -136,24 +147,24 @@ int LdlSweeps<T>::pack(const Column& c, const std::vector<int>& position, Put&& 
     return inner;
 }
 
-/// x[place] -= the rows from .. to-1 of a pivot's columns times its own part of the vector
-template <class T, class V> inline void push(bool wide, const V* l, const int* place, int from, int to, T own, T second, T* x)
+/// x[step] -= the rows from .. to-1 of a pivot's columns times its own part of the vector
+template <class T, class V, class Step> inline void push(bool wide, const V* l, const Step* step, int from, int to, T own, T second, T* x)
 {
     const Multiples<T> one(own), other(second);
     if (!wide)
-        for (int i = from; i < to; ++i) one.subtract(one(l[i]), x[place[i]]);
+        for (int i = from; i < to; ++i) one.subtract(one(l[i]), x[step[i]]);
     else
-        for (int i = from; i < to; ++i) one.subtract(one(l[2 * i]) + other(l[2 * i + 1]), x[place[i]]);
+        for (int i = from; i < to; ++i) one.subtract(one(l[2 * i]) + other(l[2 * i + 1]), x[step[i]]);
 }
 
 /// Some pivots after each other. What they subtract from rows outside of their branch goes to `outside`.
-template <class T, class V, class Pivot>
-VECTORIZED void push_all(const Pivot* first, const Pivot* last, const V* values, const int* places, T* x, T* outside)
+template <class T, class V, class Step, class Pivot>
+VECTORIZED void push_all(const Pivot* first, const Pivot* last, const V* values, const Step* steps, T* x, T* outside)
 {
     for (const Pivot* p = first; p < last; ++p) {
         const T own = x[p->at], second = p->wide ? x[p->at + 1] : T();
-        push(p->wide, values + p->value, places + p->place, 0, p->inner, own, second, x);
-        push(p->wide, values + p->value, places + p->place, p->inner, p->size, own, second, outside);
+        push(p->wide, values + p->value, steps + p->step, 0, p->inner, own, second, x + p->at);
+        push(p->wide, values + p->value, steps + p->step, p->inner, p->size, own, second, outside + p->at);
     }
 }
 
@@ -166,47 +177,47 @@ template <class X> INLINE void fetch_before(const X* array, int count)
 }
 
 /// The way back, beginning with the last one. Processors expect arrays to be read forwards.
-template <class T, class V, class Pivot>
-VECTORIZED void pull_all(const Pivot* first, const Pivot* last, const V* values, const int* places, T* x)
+template <class T, class V, class Step, class Pivot>
+VECTORIZED void pull_all(const Pivot* first, const Pivot* last, const V* values, const Step* steps, T* x)
 {
     for (const Pivot* p = last; p > first;) {
         --p;                                                    // not in the condition: there may be no pivots at all
-        const int* const place = places + p->place;
+        const Step* const step = steps + p->step;
         const V* const l = values + p->value;
         fetch_before(l, p->size * (1 + p->wide));
-        fetch_before(place, p->size);
+        fetch_before(step, p->size);
         if (!p->wide) {
-            x[p->at] = x[p->at] * p->d - sparse_dot<1>(l, place, p->size, x)[0];
+            x[p->at] = x[p->at] * p->d - sparse_dot<1>(l, step, p->size, x + p->at)[0];
             continue;
         }
-        const auto [one, other] = sparse_dot<2>(l, place, p->size, x);
+        const auto [one, other] = sparse_dot<2>(l, step, p->size, x + p->at);
         const T own = x[p->at], second = x[p->at + 1];
         x[p->at] = own * p->d + second * p->e - one;
         x[p->at + 1] = own * p->e + second * p->f - other;
     }
 }
 
-template <class T> template <class V> void LdlSweeps<T>::forward(const V* values, T* x, int threads) const
+template <class T> template <class V, class Step> void LdlSweeps<T>::forward(const V* values, const Step* steps, T* x, int threads) const
 {
     const int behind = int(rows_.size()) - split_;
     const auto down = [&](int task, T* outside) {
-        push_all(pivots_.data() + first_[task], pivots_.data() + first_[task + 1], values, place_.data(), x, outside);
+        push_all(pivots_.data() + first_[task], pivots_.data() + first_[task + 1], values, steps, x, outside);
     };
     if (split_ == 0) return down(tasks, x);
     for_each_in_turn(threads, tasks, [&](int t) {
         T* const apart = apart_.data() + std::size_t(t) * behind;
         std::fill_n(apart, behind, T());
-        down(t, behind > 0 ? apart - split_ : nullptr);
+        down(t, behind > 0 ? apart - split_ : x);
     });
     for (int t = 0; t < tasks; ++t)
         for (int i = 0; i < behind; ++i) x[split_ + i] += apart_[std::size_t(t) * behind + i];
     down(tasks, x);
 }
 
-template <class T> template <class V> void LdlSweeps<T>::backward(const V* values, T* x, int threads) const
+template <class T> template <class V, class Step> void LdlSweeps<T>::backward(const V* values, const Step* steps, T* x, int threads) const
 {
     const auto up = [&](int task) {
-        pull_all(pivots_.data() + first_[task], pivots_.data() + first_[task + 1], values, place_.data(), x);
+        pull_all(pivots_.data() + first_[task], pivots_.data() + first_[task + 1], values, steps, x);
     };
     up(tasks);
     if (split_ > 0) for_each_in_turn(threads, tasks, up);
@@ -214,20 +225,19 @@ template <class T> template <class V> void LdlSweeps<T>::backward(const V* value
 
 template <class T> void LdlSweeps<T>::forward(T* x, int threads) const
 {
-    if (single_) forward(single_value_.data(), x, threads);
-    else forward(value_.data(), x, threads);
+    std::visit([&](const auto& values, const auto& steps) { forward(values.data(), steps.data(), x, threads); }, values_, steps_);
 }
 
 template <class T> void LdlSweeps<T>::backward(T* x, int threads) const
 {
-    if (single_) backward(single_value_.data(), x, threads);
-    else backward(value_.data(), x, threads);
+    std::visit([&](const auto& values, const auto& steps) { backward(values.data(), steps.data(), x, threads); }, values_, steps_);
 }
 
 template <class T> std::size_t LdlSweeps<T>::bytes() const
 {
-    return (rows_.size() + place_.size()) * sizeof(int) + pivots_.size() * sizeof(Pivot) + (value_.size() + apart_.size()) * sizeof(T) +
-           single_value_.size() * sizeof(Single<T>);
+    const auto size = [](const auto& buffer) { return buffer.bytes(); };
+    return rows_.size() * sizeof(int) + pivots_.size() * sizeof(Pivot) + std::visit(size, steps_) + std::visit(size, values_) +
+           apart_.size() * sizeof(T);
 }
 
 #define VX_FOR(T)                                                                                                              \

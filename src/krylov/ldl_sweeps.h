@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <variant>
 #include <vector>
 
 #include "krylov/ldl.h"
@@ -30,23 +31,22 @@ private:
         int at;                         // its position; when wide, that of the first of two
         int inner, size;                // rows within the branch come first
         bool wide;
-        std::size_t place, value;       // where its rows and values begin
+        std::size_t step, value;        // where its rows and values begin
         T d, e, f;                      // the inverse
     };
 
-    template <class V> void pack_values(Buffer<V>& packed, std::size_t count, const std::vector<int>& position, const auto& column_of) const;
+    template <class V> int pack_values(std::size_t count, const std::vector<int>& position, const auto& column_of);
+    template <class Step> void pack_steps(std::size_t count, const std::vector<int>& position, const auto& column_of);
     template <class Column, class Put> int pack(const Column& c, const std::vector<int>& position, Put&& put) const;
-    template <class V> void forward(const V* values, T* x, int threads) const;
-    template <class V> void backward(const V* values, T* x, int threads) const;
+    template <class V, class Step> void forward(const V* values, const Step* steps, T* x, int threads) const;
+    template <class V, class Step> void backward(const V* values, const Step* steps, T* x, int threads) const;
 
-    bool single_;
     int split_ = 0;                     // the first row that several branches wait for
     std::vector<int> rows_;
     std::size_t first_[tasks + 2];      // pivots of each branch, and of what follows
     LargeVector<Pivot> pivots_;
-    Buffer<int> place_;
-    Buffer<T> value_;
-    Buffer<Single<T>> single_value_;
+    std::variant<Buffer<int>, Buffer<std::uint16_t>> steps_;        // from the pivot to its rows, short when none is long
+    std::variant<Buffer<T>, Buffer<Single<T>>> values_;
     mutable LargeVector<T> apart_;
 };
 
