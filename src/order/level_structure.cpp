@@ -62,9 +62,24 @@ int find_degrees(const OpenGraph& graph, int root, int* degree, int* vertices)
     return size;
 }
 
-int reverse_cuthill_mckee(const OpenGraph& graph, int root, int* degree, int* order)
+namespace {
+
+/// Vertices of lower degree first, the others as they are. There are few of them, as a rule.
+void sort_by_degree(int* first, int* last, const int* degree)
 {
-    find_degrees(graph, root, degree, order);
+    constexpr int few = 16;
+    if (last - first > few) return std::stable_sort(first, last, [=](int u, int v) { return degree[u] < degree[v]; });
+    for (int* next = first; next < last; ++next) {
+        const int v = *next;
+        int* place = next;
+        for (; place > first && degree[v] < degree[place[-1]]; --place) *place = place[-1];
+        *place = v;
+    }
+}
+
+/// The same with known degrees.
+int order_from(const OpenGraph& graph, int root, const int* degree, int* order)
+{
     int size = 0;
     const auto take = [&](int v) {
         graph.open[v] = 0;
@@ -74,10 +89,18 @@ int reverse_cuthill_mckee(const OpenGraph& graph, int root, int* degree, int* or
     for (int next = 0; next < size; ++next) {
         const int first = size;
         graph.for_each_neighbour(order[next], take);
-        std::stable_sort(order + first, order + size, [&](int u, int v) { return degree[u] < degree[v]; });
+        sort_by_degree(order + first, order + size, degree);
     }
     std::reverse(order, order + size);
     return size;
+}
+
+} // namespace
+
+int reverse_cuthill_mckee(const OpenGraph& graph, int root, int* degree, int* order)
+{
+    find_degrees(graph, root, degree, order);
+    return order_from(graph, root, degree, order);
 }
 
 void reverse_cuthill_mckee(const Rows& edges, int* order, int* open, int* level_start)
@@ -87,8 +110,10 @@ void reverse_cuthill_mckee(const Rows& edges, int* order, int* open, int* level_
     for (int i = 0, next = 0; i < edges.n; ++i) {
         if (!open[i]) continue;
         int root = i;
-        find_far_root(graph, root, level_start, order + next);
-        next += reverse_cuthill_mckee(graph, root, level_start, order + next);
+        const int size = level_start[find_far_root(graph, root, level_start, order + next)];
+        int* const degree = level_start;                    // nobody needs the levels any more
+        std::for_each(order + next, order + next + size, [&](int v) { degree[v] = edges.end(v) - edges.first(v); });
+        next += order_from(graph, root, degree, order + next);
     }
 }
 
