@@ -9,8 +9,7 @@ namespace vx {
 namespace {
 
 template <class T>
-int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator& precondition, Patience patience, double reduction, const T* r,
-            T* x)
+int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator& precondition, Patience patience, const Goal& goal, const T* r, T* x)
 {
     const auto apply = [](const ColumnOperator& op, const std::vector<T>& in, std::vector<T>& out) {
         op(reinterpret_cast<const double*>(in.data()), reinterpret_cast<double*>(out.data()));
@@ -22,6 +21,12 @@ int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator
     normalize(w, start, V[0]);
     LeastSquares<T> problem;                                // min ‖ ‖r‖ e₁ - H y ‖
     problem.begin({start});
+    const auto improved = [&] {                             // x + Z y
+        std::vector<T> result(x, x + n);
+        add_combination<T>(Z, problem.solution(), result);
+        return result;
+    };
+    constexpr double few = 10;
     for (int j = 0; j < patience.steps; ++j) {
         apply(precondition, V[j], Z.emplace_back(n));
         apply(multiply, Z[j], w);
@@ -30,21 +35,23 @@ int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator
         const double length = norm(w);
         h[j + 1] = length;
         if (!std::isfinite(length) || !problem.add(std::move(h))) break;
-        if (problem.residual() <= reduction * start || length == 0) break;
-        if (j == 1 && problem.residual() > patience.hope * start) break;
+        const double left = problem.residual() / start;
+        if (left <= goal.reduction || length == 0) break;
+        if (left <= few * goal.reduction && goal.is_reached && goal.is_reached(reinterpret_cast<const double*>(improved().data()))) break;
+        if (j == 1 && left > patience.hope) break;
         if (j + 1 < patience.steps) normalize(w, length, V.emplace_back());
     }
-    add_combination<T>(Z, problem.solution(), {x, std::size_t(n)});      // x = x + Z y
+    add_combination<T>(Z, problem.solution(), {x, std::size_t(n)});
     return problem.size();
 }
 
 } // namespace
 
 int correct_by_gmres(bool complex, std::int64_t n, const ColumnOperator& multiply, const ColumnOperator& precondition, Patience patience,
-                     double reduction, const double* r, double* x)
+                     const Goal& goal, const double* r, double* x)
 {
-    if (!complex) return correct<double>(n, multiply, precondition, patience, reduction, r, x);
-    return correct<Complex>(n, multiply, precondition, patience, reduction, reinterpret_cast<const Complex*>(r), reinterpret_cast<Complex*>(x));
+    if (!complex) return correct<double>(n, multiply, precondition, patience, goal, r, x);
+    return correct<Complex>(n, multiply, precondition, patience, goal, reinterpret_cast<const Complex*>(r), reinterpret_cast<Complex*>(x));
 }
 
 } // namespace vx

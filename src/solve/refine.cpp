@@ -242,7 +242,12 @@ public:
             compare(b, x, fit.backward > 1e-4 ? 1e-13 : 0, fit);        // noise has no right digits
             if (standard_.is_final(fit)) break;
             const Patience patience = standard_.is_useless(fit) ? thorough : quick;     // small equations alone are worth less time
-            const int taken = correct(round > 0, patience, standard_.missing(fit), x);
+            const auto holds = [&](const double* better) {
+                Fit now;
+                product_.compare(1, better, b, &now);
+                return standard_.holds(now);
+            };
+            const int taken = correct(round > 0, patience, {standard_.missing(fit), holds}, x);
             if (taken == 0) break;
             steps += taken;
             product_.compare(1, x, b, &fit);
@@ -288,7 +293,7 @@ private:
             Fit before, after;
             solve_(b.data(), x.data());
             product_.residual(1, x.data(), b.data(), r_.data(), &before);
-            correct(false, quick, 0.001, x.data());
+            correct(false, quick, {0.001, {}}, x.data());
             product_.compare(1, x.data(), b.data(), &after);
             mended = after.residual < 0.01 * before.residual;
         }
@@ -335,7 +340,7 @@ private:
 
     double modulus(const double* v, std::int64_t i) const { return complex_ ? std::hypot(v[2 * i], v[2 * i + 1]) : std::abs(v[i]); }
 
-    int correct(bool weighted, Patience patience, double reduction, double* x)
+    int correct(bool weighted, Patience patience, const Goal& goal, double* x)
     {
         for (std::int64_t i = 0; i < n_; ++i)
             if (!weighted || !(sizes_[i] > 0)) sizes_[i] = 1;
@@ -351,7 +356,7 @@ private:
             solve_(out, out);
         };
         shrink(r_.data());
-        return correct_by_gmres(complex_, n_, multiply, precondition, patience, reduction, r_.data(), x);
+        return correct_by_gmres(complex_, n_, multiply, precondition, patience, goal, r_.data(), x);
     }
 
     const Matrix& matrix_;
