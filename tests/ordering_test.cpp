@@ -6,6 +6,7 @@
 #include <numeric>
 #include <random>
 
+#include "order/approximate_degree.h"
 #include "order/minimum_degree.h"
 #include "sparse/permutation.h"
 #include "support/graphs.h"
@@ -84,6 +85,23 @@ TEST(Ordering, NetworksGetNoNeedlessFill)
         EXPECT_EQ(shape.parent, elimination_tree(ordered));
         EXPECT_EQ(shape.count, column_counts(ordered, shape.parent));
     }
+}
+
+/// Elements tell the columns of the factor exactly, but for rows that are set aside: these count as full.
+TEST(ApproximateDegree, TellsTheOperations)
+{
+    std::vector<NamedGraph> graphs = every_kind_of_graph();
+    graphs.insert(graphs.end(), {{"cube", cube(12)}, {"square", square(70)}});
+    for (const auto& [name, graph] : graphs)
+        for (const double longest : {double(graph.n), 3.0}) {
+            SCOPED_TRACE(std::string(name) + ", longest " + std::to_string(longest));
+            const Ordering ordering = approximate_minimum_degree(graph, longest);
+            expect_valid(graph, ordering, 0);
+            double operations = 0;
+            for (const double count : evaluate(graph, ordering.perm, 1).shape.count) operations += 1 + (count - 1) * count;
+            if (longest == graph.n) EXPECT_EQ(ordering.operations, operations);
+            else EXPECT_GE(ordering.operations, operations);
+        }
 }
 
 /// As in circuits with supplies. A cycle of five takes two more edges, whichever vertex goes first.

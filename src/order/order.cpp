@@ -1,5 +1,3 @@
-#include <amd.h>
-
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
@@ -8,6 +6,7 @@
 
 #include "base/buffer.h"
 #include "base/error.h"
+#include "order/approximate_degree.h"
 #include "order/decomposition.h"
 #include "order/dissection/dissect.h"
 #include "order/groups.h"
@@ -70,33 +69,12 @@ double longest_to_eliminate(const Pattern& graph, double most)
     return most;
 }
 
-/// What the library presets.
-double longest_for_amd(int n) { return 10 * std::sqrt(double(n)); }
+/// Longer rows are set aside by approximate minimum degree.
+double longest_for_amd(int n) { return std::max(16.0, 10 * std::sqrt(double(n))); }
 
-/// amd_order would check, sort and mirror the graph first.
-Ordering approximate_minimum_degree(const Pattern& graph)
+Ordering eliminate_by_approximate_degree(const Pattern& graph)
 {
-    Ordering result;
-    const int n = graph.n;
-    result.perm.resize(n);
-    std::iota(result.perm.begin(), result.perm.end(), 0);
-    if (graph.entries() == 0) return result;
-
-    const std::int64_t space = std::int64_t(graph.entries()) + graph.entries() / 5 + n;         // what the library recommends
-    if (space > std::numeric_limits<int>::max()) throw Failure(ErrorClass::ordering, 0, "too large for minimum degree");
-    Buffer<int> work(7 * std::size_t(n)), lists(space);
-    std::vector<int> start(graph.start.begin(), graph.start.end() - 1);
-    std::copy(graph.index.begin(), graph.index.end(), lists.data());
-    const auto part = [&](int k) { return work.data() + std::size_t(k) * n; };
-    for (int v = 0; v < n; ++v) part(0)[v] = graph.start[v + 1] - graph.start[v];
-    double info[AMD_INFO], control[AMD_CONTROL];
-    amd_defaults(control);
-    control[AMD_DENSE] = longest_to_eliminate(graph, longest_for_amd(n)) / std::sqrt(double(n));
-    amd_2(n, start.data(), lists.data(), part(0), int(space), graph.entries(), part(1), part(2), result.perm.data(), part(3), part(4),
-          part(5), part(6), control, info);
-    result.operations = n + 2 * info[AMD_NMULTSUBS_LDL];
-    result.bytes = bytes_of(work, lists, start);
-    return result;
+    return approximate_minimum_degree(graph, longest_to_eliminate(graph, longest_for_amd(graph.n)));
 }
 
 /// Networks with one or two unknowns a point need it for a small part of the graph only.
@@ -104,13 +82,13 @@ Ordering quick_minimum_degree(const Pattern& graph)
 {
     const auto order_thin = [](const Pattern& thin) {
         const int longest = int(longest_for_amd(thin.n));           // the method sets longer rows aside: see bench/solve on boyd2
-        return order_thinned(thin, longest, [](const Pattern& rest, std::span<const int>, bool) { return approximate_minimum_degree(rest); });
+        return order_thinned(thin, longest, [](const Pattern& rest, std::span<const int>, bool) { return eliminate_by_approximate_degree(rest); });
     };
     if (is_thin(graph)) return order_thin(graph);
-    if (graph.entries() > 8.0 * graph.n || !has_many_equal_vertices(graph)) return approximate_minimum_degree(graph);
+    if (graph.entries() > 8.0 * graph.n || !has_many_equal_vertices(graph)) return eliminate_by_approximate_degree(graph);
     const Groups groups = equal_vertices(graph);
     const Pattern smaller = merged(graph, groups);
-    if (!is_thin(smaller)) return approximate_minimum_degree(graph);
+    if (!is_thin(smaller)) return eliminate_by_approximate_degree(graph);
     const Ordering ordering = order_thin(smaller);
     Ordering result = expanded(ordering, groups);
     const double size = double(graph.n) / groups.count();

@@ -1,0 +1,407 @@
+#include "order/approximate_degree.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <limits>
+#include <utility>
+#include <vector>
+
+#include "base/buffer.h"
+#include "base/error.h"
+
+namespace vx {
+
+namespace {
+
+/// x where it is positive, else 0. Signs of what is met here cannot be guessed, so there are no branches for them.
+int positive(int x) { return x & ~(x >> 31); }
+
+/// 1 or, for 0, 0. x: not negative.
+int is_positive(int x) { return int(unsigned(-x) >> 31); }
+
+/// Enough for the lists and a new element, and so much more that gaps seldom need to be closed.
+std::size_t space_for(const Pattern& graph)
+{
+    constexpr std::int64_t most = std::numeric_limits<int>::max();
+    const std::int64_t least = std::int64_t(graph.entries()) + graph.n + 1;
+    if (least > most) throw Failure(ErrorClass::ordering, 0, "too large for minimum degree");
+    return std::min(least + graph.entries(), most);
+}
+
+/// The graph while it is eliminated. A pivot becomes an element, which stands for the clique of the vertices around it:
+///
+///     pivot p, elements e, f of p  ->  element p with the vertices (adj(p) ∪ e ∪ f) \ {p}, without e and f
+///
+/// The degree of a vertex i of p is not counted but bounded, by the sum of the sizes of its other elements outside p:
+///
+///     degree(i)  <=  |adj(i) \ p|  +  |p \ {i}|  +  Σ |e \ p|      over the elements e != p of i
+///
+/// P. R. Amestoy, T. A. Davis and I. S. Duff, An approximate minimum degree ordering algorithm, SIAM J. Matrix Anal. Appl. 17, 1996.
+class Elimination {
+public:
+    Elimination(const Pattern& graph, double longest);
+
+    Ordering order();
+
+private:
+    struct List { int start, length, elements, hash; };     // of a vertex: first elements, then neighbours; of an element: vertices
+    struct Size { int mark, degree; };          // of an element: mark - tag_ is what it has outside the pivot, if that isn't negative
+    struct Link { int next, previous; };        // vertices of one degree form a ring with link_[n_ + degree]
+
+    static constexpr int buckets = 512, is_pivot = -1;      // is_pivot: instead of the number of elements
+
+    int* entries(const List& list) { return pool_.data() + list.start; }
+    void push(int i, int degree);
+    void pop(int i);
+    void absorb(int i, int into);
+
+    void eliminate(int p);
+    void make_room(int entries);
+    void find_members(int p);
+    void measure_elements();
+    void tidy_members(int p);
+    int tidy(int i, int p);
+    void merge_equal_members();
+    void merge_into(int first);
+    bool is_marked(const List& list);
+    void close_element(int p);
+    void find_pivots();
+    std::vector<int> postorder();
+    std::vector<int> numbering();
+
+    const int n_;
+    std::vector<int> last_;                     // vertices with long lists
+    int left_;                                  // vertices that are neither eliminated nor last
+    std::vector<List> list_;
+    std::vector<Size> size_;
+    std::vector<int> weight_;                   // vertices that it stands for; 0: gone, negative: member of the new element
+    std::vector<Link> link_;
+    std::vector<int> parent_;                   // what has absorbed a vertex or an element
+    std::vector<int> pivots_;                   // in order
+    Buffer<int> pool_;
+    int end_;                                   // of the lists in the pool
+    int tag_ = 2, largest_ = 0, least_ = 0;     // least_: no smaller degree is left
+
+    int* members_ = nullptr;                    // of the new element
+    int count_ = 0;
+    int own_ = 0, around_ = 0;                  // weights of the pivot and of the members
+    std::array<int, buckets> bucket_;           // the latest of the members with a hash; next_: the one before it
+    std::vector<int> next_;
+    double operations_ = 0;
+};
+
+Elimination::Elimination(const Pattern& graph, double longest)
+    : n_(graph.n), left_(n_), list_(n_), size_(n_), weight_(n_, 1), link_(2 * std::size_t(n_) + 1), parent_(n_, -1),
+      pool_(space_for(graph)), end_(graph.entries()), next_(n_)
+{
+    bucket_.fill(-1);
+    pivots_.reserve(n_);
+    for (int degree = 0; degree <= n_; ++degree) link_[n_ + degree] = {n_ + degree, n_ + degree};
+    std::copy(graph.index.begin(), graph.index.end(), pool_.data());
+    for (int i = 0; i < n_; ++i) {
+        const int length = graph.start[i + 1] - graph.start[i];
+        list_[i] = {graph.start[i], length, 0, 0};
+        size_[i] = {0, length};
+        if (length <= longest) {
+            push(i, length);
+        } else {
+            weight_[i] = 0;
+            last_.push_back(i);
+        }
+    }
+    left_ -= int(last_.size());
+}
+
+void Elimination::push(int i, int degree)
+{
+    const int head = n_ + degree, after = link_[head].next;
+    link_[i] = {after, head};
+    link_[after].previous = link_[head].next = i;
+}
+
+void Elimination::pop(int i)
+{
+    const auto [next, previous] = link_[i];
+    link_[next].previous = previous;
+    link_[previous].next = next;
+}
+
+void Elimination::absorb(int i, int into)
+{
+    parent_[i] = into;
+    list_[i].length = 0;
+    size_[i].degree = -size_[i].degree;     // so that measure_elements() finds less than nothing
+}
+
+Ordering Elimination::order()
+{
+    while (left_ > 0) {
+        while (link_[n_ + least_].next == n_ + least_) ++least_;
+        eliminate(link_[n_ + least_].next);
+    }
+    for (double below = 0; below < double(last_.size()); ++below) operations_ += 1 + below + below * below;
+    const std::size_t bytes = bytes_of(list_, size_, weight_, link_, parent_, pivots_, pool_, next_);
+    return {numbering(), {}, operations_, {}, bytes};
+}
+
+void Elimination::eliminate(int p)
+{
+    pop(p);
+    pivots_.push_back(p);
+    make_room(std::min(size_[p].degree, left_));
+    find_members(p);
+    measure_elements();
+    tidy_members(p);
+    largest_ = std::max(largest_, own_ + around_);
+    tag_ += largest_ + 1;
+    merge_equal_members();
+    close_element(p);
+    if (tag_ < std::numeric_limits<int>::max() / 2) return;
+    for (Size& size : size_) size.mark = 0;
+    tag_ = 2;
+}
+
+/// Closes the gaps that elements left, when the pool is full. All lists together never take more than the graph did.
+void Elimination::make_room(int entries)
+{
+    if (std::size_t(end_) + entries < pool_.size()) return;     // find_members() writes one more
+    Buffer<int> packed(pool_.size());
+    end_ = 0;
+    for (List& list : list_) {
+        std::copy_n(this->entries(list), list.length, packed.data() + end_);
+        list.start = end_;
+        end_ += list.length;
+    }
+    pool_ = std::move(packed);
+}
+
+/// Where the pivot knows no elements, its own list becomes that of the members.
+void Elimination::find_members(int p)
+{
+    const List pivot = list_[p];
+    int* const own = entries(pivot);
+    own_ = weight_[p];
+    weight_[p] = 0;
+    members_ = pivot.elements == 0 ? own : pool_.data() + end_;
+    int *to = members_, around = 0;
+    const auto take = [&, weights = weight_.data(), lists = list_.data()](const int* begin, const int* end) {
+        for (; begin != end; ++begin) {
+            const int i = *begin, weight = positive(weights[i]);
+            around += weight;
+            weights[i] -= 2 * weight;
+            *to = i;
+            to += is_positive(weight);
+            __builtin_prefetch(&lists[i]);
+        }
+    };
+    for (int k = 0; k < pivot.elements; ++k) {
+        const List& element = list_[own[k]];
+        take(entries(element), entries(element) + element.length);
+        absorb(own[k], p);
+    }
+    take(own + pivot.elements, own + pivot.length);
+    count_ = int(to - members_);
+    around_ = around;
+    for (int k = 0; k < count_; ++k) {
+        pop(members_[k]);
+        __builtin_prefetch(entries(list_[members_[k]]));
+    }
+}
+
+/// Finds what the elements around have outside the new one. Those that it has absorbed get less than nothing.
+void Elimination::measure_elements()
+{
+    const int tag = tag_;
+    Size* const sizes = size_.data();
+    for (int k = 0; k < count_; ++k) {
+        const int weight = weight_[members_[k]];            // negative
+        const List& list = list_[members_[k]];
+        const int* const elements = entries(list);
+        for (int q = 0; q < list.elements; ++q) {
+            Size& size = sizes[elements[q]];
+            const int fresh = size.degree + tag, is_old = (size.mark - tag) >> 31;
+            size.mark += ((fresh - size.mark) & is_old) + weight;
+        }
+    }
+}
+
+void Elimination::tidy_members(int p)
+{
+    for (int k = 0; k < count_; ++k) {
+        const int i = members_[k], degree = tidy(i, p);
+        if (list_[i].length == 0) {             // nothing but the new element: goes with the pivot
+            own_ -= weight_[i];
+            around_ += weight_[i];
+            weight_[i] = 0;
+            parent_[i] = p;
+            continue;
+        }
+        size_[i].degree = std::min(size_[i].degree, degree);
+        int& latest = bucket_[unsigned(list_[i].hash) % buckets];
+        next_[k] = latest;
+        latest = k;
+    }
+}
+
+/// Puts p into the list of i, in place of elements that are gone and of neighbours that p reaches too. Returns the degree beside p. Elements
+/// without anything outside p are absorbed, also where the pivot didn't know them.
+int Elimination::tidy(int i, int p)
+{
+    constexpr int many = 16;                    // so many neighbours mostly stay, which branches guess well
+    const int tag = tag_, *const weights = weight_.data();
+    Size* const sizes = size_.data();
+    List& list = list_[i];
+    int *const begin = entries(list), *to = begin, *from = begin;
+    int* const neighbours = begin + list.elements, *const end = begin + list.length;
+    int degree = 0;
+    unsigned hash = p;
+    const auto keep = [&](int x, int size) {
+        const int kept = is_positive(size);
+        degree += size;
+        hash += x & -kept;
+        *to = x;
+        to += kept;
+    };
+    for (; from != neighbours; ++from) {
+        const int mark = sizes[*from].mark;
+        if (mark == tag) {
+            absorb(*from, p);
+            sizes[*from].mark = 0;
+        }
+        keep(*from, positive(mark - tag));
+    }
+    const int elements = int(to - begin);
+    if (end - from > many) {
+        for (; from != end; ++from)
+            if (const int u = *from, weight = weights[u]; weight > 0) degree += weight, hash += u, *to++ = u;
+    }
+    for (; from != end; ++from) keep(*from, positive(weights[*from]));
+    if (to == begin) {
+        list.length = 0;
+        return 0;
+    }
+    *to++ = begin[elements];
+    begin[elements] = *begin;
+    *begin = p;
+    list = {list.start, int(to - begin), elements + 1, int(hash)};
+    return degree;
+}
+
+/// Members with equal lists will be equal for ever.
+void Elimination::merge_equal_members()
+{
+    for (int k = count_; k-- > 0;) {
+        if (weight_[members_[k]] == 0) continue;
+        int& latest = bucket_[unsigned(list_[members_[k]].hash) % buckets];
+        for (int first = std::exchange(latest, -1); first >= 0; first = next_[first])
+            if (next_[first] >= 0 && weight_[members_[first]] != 0) merge_into(first);
+    }
+}
+
+/// Merges all earlier members of a bucket that are equal to this one.
+void Elimination::merge_into(int first)
+{
+    const int i = members_[first];
+    const List& list = list_[i];
+    bool marked = false;
+    for (int k = next_[first]; k >= 0; k = next_[k]) {
+        const int j = members_[k];
+        const List& other = list_[j];
+        if (other.hash != list.hash || other.length != list.length || other.elements != list.elements || weight_[j] == 0) continue;
+        if (!std::exchange(marked, true))
+            for (int q = 0; q < list.length; ++q) size_[entries(list)[q]].mark = tag_;
+        if (!is_marked(other)) continue;
+        weight_[i] += std::exchange(weight_[j], 0);
+        absorb(j, i);
+    }
+    tag_ += marked;
+}
+
+bool Elimination::is_marked(const List& list)
+{
+    const int* const begin = entries(list);
+    return std::all_of(begin, begin + list.length, [&](int x) { return size_[x].mark == tag_; });
+}
+
+/// Gives the members their new degrees.
+void Elimination::close_element(int p)
+{
+    left_ -= own_;
+    int* to = members_;
+    for (int k = 0; k < count_; ++k) {
+        const int i = members_[k], weight = -weight_[i];
+        if (weight == 0) continue;
+        const int degree = std::min(size_[i].degree + around_, left_) - weight;
+        weight_[i] = weight;
+        size_[i].degree = degree;
+        least_ = std::min(least_, degree);
+        push(i, degree);
+        *to++ = i;
+    }
+    if (members_ == pool_.data() + end_) end_ = int(to - pool_.data());
+    list_[p] = {int(members_ - pool_.data()), int(to - members_), is_pivot, own_ + around_};
+    weight_[p] = -1;
+    size_[p] = {0, around_};
+    const double above = double(last_.size()) + around_;
+    for (double below = above; below < above + own_; ++below) operations_ += 1 + below + below * below;
+}
+
+/// What each vertex went with: a pivot or a vertex that comes last.
+void Elimination::find_pivots()
+{
+    for (const int i : last_) list_[i].elements = is_pivot;
+    for (int i = 0; i < n_; ++i) {
+        int pivot = i;
+        while (list_[pivot].elements != is_pivot) pivot = parent_[pivot];
+        for (int k = i; k != pivot;) k = std::exchange(parent_[k], pivot);
+    }
+}
+
+/// Pivots in postorder of what absorbed them. The largest of several goes last, so that it can become one supernode with the next one.
+std::vector<int> Elimination::postorder()
+{
+    std::vector<int> child(n_, -1), sibling(n_, -1), largest(n_, -1), order;
+    for (int p = n_ - 1; p >= 0; --p) {
+        const int up = parent_[p];
+        if (list_[p].elements != is_pivot || up < 0) continue;
+        if (int& best = largest[up]; best < 0 || list_[p].hash > list_[best].hash) best = p;
+        sibling[p] = std::exchange(child[up], p);
+    }
+    order.reserve(pivots_.size());
+    std::vector<int> open;
+    for (int root = 0; root < n_; ++root) {
+        if (list_[root].elements != is_pivot || parent_[root] >= 0 || weight_[root] == 0) continue;
+        open.push_back(root);
+        while (!open.empty()) {
+            const int p = open.back();
+            if (child[p] == largest[p] && child[p] >= 0) child[p] = sibling[child[p]];
+            if (child[p] >= 0) open.push_back(std::exchange(child[p], sibling[child[p]]));
+            else if (largest[p] >= 0) open.push_back(std::exchange(largest[p], -1));
+            else order.push_back(p), open.pop_back();
+        }
+    }
+    return order;
+}
+
+std::vector<int> Elimination::numbering()
+{
+    find_pivots();
+    std::vector<int> place(n_), perm(n_);
+    for (int i = 0; i < n_; ++i)
+        if (list_[i].elements != is_pivot) ++place[parent_[i]];
+    int end = 0;
+    for (const int p : postorder()) end += std::exchange(place[p], end) + 1;
+    for (const int i : last_) place[i] = end++;
+    for (int i = 0; i < n_; ++i)
+        if (list_[i].elements != is_pivot) perm[place[parent_[i]]++] = i;
+    for (int i = 0; i < n_; ++i)
+        if (list_[i].elements == is_pivot) perm[place[i]] = i;
+    return perm;
+}
+
+} // namespace
+
+Ordering approximate_minimum_degree(const Pattern& graph, double longest) { return Elimination(graph, longest).order(); }
+
+} // namespace vx
