@@ -759,6 +759,44 @@ struct OldFactor {
     int error, steps;           // iparm(20); -1: any
 };
 
+/// Rows stay matched as their first values asked for. That leaves tiny pivots in one matrix, whose small equations were off, and values beyond the
+/// range of single precision in the other.
+TEST(Refinement, SolvesMatricesWhoseLargeEntriesMoved)
+{
+    const struct { int n, single, matrices; double accuracy; std::vector<Entry> first, entries; } cases[] = {
+        {4, 0, 1, 1e-10,
+         {{0, 0, 0.0021}, {0, 1, 4.2e+04}, {0, 2, -1.6e+02}, {0, 3, 2.7e+04}, {1, 0, -0.024}, {1, 1, 1.8e+07}, {1, 2, 7.4e+03}, {2, 0, 0.00035},
+          {2, 1, -1.8e+05}, {2, 2, -5.8e+03}, {2, 3, -6.5e+04}, {3, 2, -0.001}, {3, 3, 5.1}},
+         {{0, 0, 0}, {0, 1, 92}, {0, 2, 0.006}, {0, 3, -0.00035}, {1, 0, -2.2e+04}, {1, 1, 0}, {1, 2, 5.8e+06}, {2, 0, -0.62}, {2, 1, -2.7e+02},
+          {2, 2, 0}, {2, 3, -0.0021}, {3, 2, -5.6e+05}, {3, 3, -1e+04}}},
+        {9, 1, 2, 1e-2,
+         {{0, 0, 1.3}, {0, 1, 0.045}, {0, 2, 0.065}, {0, 3, -0.0074}, {0, 6, -0.12}, {1, 0, -0.23}, {1, 1, 1}, {2, 0, 0.049}, {2, 2, 1.5},
+          {2, 3, 0.027}, {2, 4, -0.075}, {2, 5, 0.056}, {2, 7, 0.1}, {3, 0, 0.02}, {3, 2, 0.086}, {3, 3, -1.4}, {3, 4, -0.091}, {3, 6, -0.12},
+          {3, 8, -0.046}, {4, 2, 0.064}, {4, 3, -0.1}, {4, 4, 1.3}, {4, 5, -0.1}, {4, 6, -0.039}, {4, 8, 0}, {5, 1, 0.081}, {5, 2, -0.089},
+          {5, 4, -0.1}, {5, 5, -1.4}, {5, 7, 0.11}, {6, 3, -0.031}, {6, 4, -0.065}, {6, 6, 1.4}, {7, 4, 0.025}, {7, 5, 0.1}, {7, 7, 1.1},
+          {8, 2, 0.097}, {8, 4, 0}, {8, 8, 1.3}},
+         {{0, 0, 0}, {0, 1, -0.069}, {0, 2, -0.085}, {0, 3, -0.11}, {0, 6, 1.4}, {1, 0, -1.4}, {1, 1, 0}, {2, 0, -0.023}, {2, 2, 0},
+          {2, 3, -0.12}, {2, 4, 0.013}, {2, 5, 0.024}, {2, 7, -1.1}, {3, 0, 0.035}, {3, 2, -0.1}, {3, 3, 0}, {3, 4, -0.1}, {3, 6, -0.077},
+          {3, 8, -1.2}, {4, 2, 0.049}, {4, 3, 0}, {4, 4, 0}, {4, 5, 1.1}, {4, 6, 0.12}, {4, 8, -0.0088}, {5, 1, -1.4}, {5, 2, 0}, {5, 4, -0.081},
+          {5, 5, 0}, {5, 7, 0}, {6, 3, 1.1}, {6, 4, 0.035}, {6, 6, 0}, {7, 4, 1.3}, {7, 5, -0.2}, {7, 7, 0}, {8, 2, 1.3}, {8, 4, -0.086},
+          {8, 8, 0}}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.n);
+        Problem before = from_entries(11, c.n, c.first), p = from_entries(11, c.n, c.entries);
+        Solver s(11);
+        s.iparm(29) = c.single;
+        s.maxfct = c.matrices;
+        ASSERT_EQ(s.call(12, before), 0);
+        s.mnum = c.matrices;                    // the second one has to take the analysis as it is
+        ASSERT_EQ(s.call(22, p), 0);
+        Vector largest(c.n), b(c.n), x;
+        for (const Entry& e : c.entries) largest[e.column] = std::max(largest[e.column], std::abs(e.value));
+        for (const Entry& e : c.entries) b[e.row] += e.value.real() / largest[e.column];
+        ASSERT_EQ(s.call(33, p, b, x), 0);
+        for (int i = 0; i < c.n; ++i) EXPECT_NEAR(x[i] * largest[i], 1, c.accuracy) << i;
+    }
+}
+
 /// Rows stay matched as their first values asked for, which later ones turn into growing pivots.
 TEST(Refinement, IsNotNeededAfterNewValuesWhereTheMatrixIsGone)
 {

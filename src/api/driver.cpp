@@ -24,6 +24,7 @@
 #include "base/vector.h"
 #include "factor/summary.h"
 #include "inverse/results.h"
+#include "solve/second_factor.h"
 #include "solve/signs.h"
 #include "solve/singular.h"
 #include "solve/sizes.h"
@@ -56,15 +57,26 @@ bool follow_units(Job job, Factor& factor)
     return job.scaling != nullptr;
 }
 
-/// Factorizes once more where values went out of range: single precision ends at 10^38, which a few small pivots in a row can reach. None is smaller
-/// than the largest entry then, and a second factor finds what solves and the Schur complement need.
+/// Factorizes once more after values went out of range: some small pivots in a row are enough for that, in single precision above all. None is
+/// smaller than the largest entry then, and a second factor finds what solves and the Schur complement need.
 bool keep_in_range(Job job, Factor& factor)
 {
-    const bool has_size = factor.largest > 0 && std::isfinite(factor.largest);
-    if (!job.options.single_precision || !is_symmetric(job.matrix.type) || job.marks || !has_size) return false;
-    job.tiny = factor.largest;
+    const double largest = has_matching(job.matrix.type) && !job.marks ? largest_scaled(job.matrix, job.scaling.get()) : 0;
+    if (!(largest > 0 && std::isfinite(largest))) return false;
+    job.tiny = largest;
     factorize(job, factor);
     return true;
+}
+
+/// What work returns, or false when its values go out of range.
+template <class Work> bool stays_in_range(Work&& work)
+{
+    try {
+        return work();
+    } catch (const Failure& failure) {
+        if (failure.kind != ErrorClass::numerical) throw;
+        return false;
+    }
 }
 
 /// Whether values became much larger than those of the scaled matrix, or pivots too small.
@@ -78,7 +90,8 @@ bool has_grown(const Analysis& analysis, const Factor& factor)
 bool is_outgrown(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
     constexpr double much = 1e4;            // its square counts: entries of L grow like those of U
-    return factor.summary.perturbed == 0 && largest_pivot(analysis, factor) > much && !fits_unaided(matrix, analysis, factor, threads);
+    const bool may_be = factor.summary.perturbed > 0 || largest_pivot(analysis, factor) > much;
+    return may_be && !fits_unaided(matrix, analysis, factor, threads);
 }
 
 /// One call on its way through the phases.
@@ -228,17 +241,19 @@ bool Call::factorize_as_analysed()
         vx::factorize(job, *slot.factor);
     } catch (const Failure& failure) {
         if (failure.kind != ErrorClass::numerical) throw;
-        if (!follow_units(job, *slot.factor) && !keep_in_range(job, *slot.factor)) {
+        if (!stays_in_range([&] { return follow_units(job, *slot.factor); })) {
             if (may_analyse_anew()) return false;
-            throw;
+            if (!keep_in_range(job, *slot.factor)) throw;
         }
     }
     if (first && analysis.plan.prefers_diagonal && may_analyse_anew() && has_grown(analysis, *slot.factor)) return false;
     const bool may_be_old = !r_.analyses() && scaling && is_general(slot.factor->type);
     if (may_be_old && slot.factor->summary.perturbed > 0) follow_units(job, *slot.factor);
-    const bool may_be_solved_blindly = may_be_old && !r_.solves() && !handle_->solves_see_matrix;
-    const bool outgrown = may_be_solved_blindly && is_outgrown(r_.matrix(), analysis, *slot.factor, job.threads);
+    const int left = slot.factor->summary.perturbed;
+    const bool matters = left > 0 ? !are_alike(left, slot.unavoidable) : !r_.solves() && !handle_->solves_see_matrix;
+    const bool outgrown = may_be_old && matters && is_outgrown(r_.matrix(), analysis, *slot.factor, job.threads);
     if (outgrown && may_analyse_anew()) return false;
+    if (analysed_anew_) slot.unavoidable = left;
     if (is_singular(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads))) {
         slot.factor->holds = Factor::Holds::nothing;
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot,

@@ -19,6 +19,7 @@ struct Slot {
     std::optional<Determinant> determinant;     // checked, once somebody asked for it
     double seconds = 0;                 // that the factorization took
     int steps = 0;                      // of an iteration that cost less than a new factor; 0: that one is due
+    int unavoidable = 0;                // pivots that were replaced right after new values had got an analysis of their own
 };
 
 /// The structure of the factor numbered from 1, for programs that read it in place.

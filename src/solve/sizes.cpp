@@ -61,6 +61,18 @@ Sizes sizes_of(const Scaling* scaling, int n)
     return scaling ? Sizes{inverse(scaling->row), inverse(scaling->column)} : all_equal(n);
 }
 
+double largest_scaled(const Matrix& matrix, const Scaling* scaling)
+{
+    double largest = 0;
+    for (int i = 0; i < matrix.rows.n; ++i)
+        for (int k = matrix.rows.first(i); k < matrix.rows.end(i); ++k) {
+            const double size = magnitude(matrix, k) * (scaling ? scaling->row[i] * scaling->column[matrix.rows.column(k)] : 1);
+            if (!std::isfinite(size)) return size;
+            largest = std::max(largest, size);
+        }
+    return largest;
+}
+
 std::shared_ptr<const Scaling> scaling_by_sizes(Sizes sizes)
 {
     return scaling_by(inverse(std::move(sizes.row)), inverse(std::move(sizes.column)));

@@ -20,6 +20,9 @@ void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes);
 /// Those that such passes make of equal ones.
 Sizes fitted_to(const Matrix& matrix, int passes);
 
+/// The largest modulus of an entry after scaling; null: as it is. What is not finite comes first.
+double largest_scaled(const Matrix& matrix, const Scaling* scaling);
+
 /// The scaling that divides by them; null when it would go out of range.
 std::shared_ptr<const Scaling> scaling_by_sizes(Sizes sizes);
 
