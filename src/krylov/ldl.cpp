@@ -51,6 +51,12 @@ template <class T> struct Accumulator {
         }
         size = end;
     }
+    /// The same for rows that are in use, or will be once everything is added.
+    template <class Term> void add_known(const int* row, int count, const Term& term)
+    {
+        T* __restrict sums = value.data();
+        for (int i = 0; i < count; ++i) sums[row[i]] += term(i);
+    }
     void add(int j, T term) { add(&j, 1, [=](int) { return term; }); }
     void include(const Accumulator& other) { add(other.place.data(), other.size, [](int) { return T(); }); }
 
@@ -62,28 +68,34 @@ template <class T> struct Accumulator {
 
 /// A sum of columns that have the same rows, each times a number.
 template <class T, class V> struct Combination {
-    static constexpr int most = 4;
+    static constexpr int most = 8;
 
     void take(const V* values, T factor)
     {
         column[size] = values;
         number[size++] = factor;
     }
-    template <int width> void add_to(Accumulator<T>& w, const int* row, int count) const
+    template <int width> void add_to(Accumulator<T>& w, const int* row, int count, bool known) const
     {
-        w.add(row, count, [*this](int i) {
+        const auto term = [*this](int i) {
             T sum = number[0] * T(column[0][i]);
             for (int k = 1; k < width; ++k) sum += number[k] * T(column[k][i]);
             return sum;
-        });
+        };
+        if (known) w.add_known(row, count, term);
+        else w.add(row, count, term);
     }
-    void move_to(Accumulator<T>& w, const int* row, int count)
+    void move_to(Accumulator<T>& w, const int* row, int count, bool known)
     {
         switch (size) {
-        case 1: add_to<1>(w, row, count); break;
-        case 2: add_to<2>(w, row, count); break;
-        case 3: add_to<3>(w, row, count); break;
-        case 4: add_to<4>(w, row, count); break;
+        case 1: add_to<1>(w, row, count, known); break;
+        case 2: add_to<2>(w, row, count, known); break;
+        case 3: add_to<3>(w, row, count, known); break;
+        case 4: add_to<4>(w, row, count, known); break;
+        case 5: add_to<5>(w, row, count, known); break;
+        case 6: add_to<6>(w, row, count, known); break;
+        case 7: add_to<7>(w, row, count, known); break;
+        case 8: add_to<8>(w, row, count, known); break;
         }
         size = 0;
     }
@@ -120,7 +132,7 @@ private:
     double threshold(double pivot, double largest);
     template <class Lost> int choose(int r, int count, double threshold, std::int64_t& dropped, const Lost& lost);
     Column& store(int count, T d, T e, T f, std::initializer_list<int> pivots);
-    void retire(int r, const Accumulator<T>& w);
+    void retire(int r, const Accumulator<T>& w, bool covers);
     void lose(int r, int j, T value);
     void make_rest();
 
@@ -180,10 +192,13 @@ template <class T, class V> void Elimination<T, V>::run()
 /// Sixteen rows at a time; there is room for that behind the last one.
 int find(const int* rows, int r)
 {
+    typedef int Four __attribute__((vector_size(16)));
+    typedef int StoredFour __attribute__((vector_size(16), aligned(4), may_alias));
     for (const int* row = rows;; row += 16) {
-        unsigned hits = 0;
-        for (int k = 0; k < 16; ++k) hits |= unsigned(row[k] == r) << k;
-        if (hits != 0) return int(row - rows) + std::countr_zero(hits);
+        Four hits{};
+        for (int k = 0; k < 16; k += 4) hits |= (reinterpret_cast<const StoredFour&>(row[k]) == r) & (Four{1, 2, 4, 8} << k);
+        const unsigned all = (hits[0] | hits[1]) | (hits[2] | hits[3]);
+        if (all != 0) return int(row - rows) + std::countr_zero(all);
     }
 }
 
@@ -210,7 +225,7 @@ template <class T, class V> void Elimination<T, V>::gather(int r, Accumulator<T>
             sum.take(second, -(c.e * x + c.f * y));
         }
         const Column* const next = i + 1 < touching.size() ? &factor_.columns[touching[i + 1]] : nullptr;
-        if (!next || !next->joined || sum.size + 1 + next->wide > sum.most) sum.move_to(w, c.row, c.live);
+        if (!next || !next->joined || sum.size + 1 + next->wide > sum.most) sum.move_to(w, c.row, c.live, c.covered);
     }
 }
 
@@ -459,9 +474,9 @@ typename Elimination<T, V>::Column& Elimination<T, V>::store(int count, T d, T e
 {
     const int width = int(pivots.size()), before = int(factor_.columns.size()) - 1;
     const std::vector<int>& touching = touching_[*pivots.begin()];
-    const bool has_all_rows = !touching.empty() && touching.back() == before && count == u_.size - width;
+    const bool has_all = count == u_.size - width, has_all_rows = has_all && !touching.empty() && touching.back() == before;
     for (const int r : pivots) {
-        retire(r, r == *pivots.begin() ? u_ : v_);
+        retire(r, r == *pivots.begin() ? u_ : v_, has_all);
         factor_.order.push_back(r);
     }
     int* const rows = factor_.rows.take(count);
@@ -474,16 +489,17 @@ typename Elimination<T, V>::Column& Elimination<T, V>::store(int count, T d, T e
         columns.push_back(int(factor_.columns.size()));
     }
     counts_.entries += std::int64_t(count) * width;
-    return factor_.columns.emplace_back(Column{rows, values, count, count, width == 2, joined, d, e, f});
+    return factor_.columns.emplace_back(Column{rows, values, count, count, width == 2, joined, false, d, e, f});
 }
 
 /// r, for which w was gathered, moves behind the live rows of all columns.
-template <class T, class V> void Elimination<T, V>::retire(int r, const Accumulator<T>& w)
+template <class T, class V> void Elimination<T, V>::retire(int r, const Accumulator<T>& w, bool covers)
 {
     state_[r] = done;
     for (std::size_t i = 0; i < touching_[r].size(); ++i) {
         Column& c = factor_.columns[touching_[r][i]];
         const int known = w.found[i], at = c.row[known] == r ? known : find(c.row, r), last = --c.live;
+        c.covered |= covers;
         std::swap(c.row[at], c.row[last]);
         std::swap(c.value[at], c.value[last]);
         if (c.wide) std::swap(c.value[c.size + at], c.value[c.size + last]);
@@ -519,7 +535,7 @@ template <class T, class V> void Elimination<T, V>::make_rest()
         if (rest.column.size() > std::size_t(std::numeric_limits<int>::max()))
             throw Failure(ErrorClass::overflow, 0, "What is left over has too many entries.");
         rest.start.push_back(int(rest.column.size()));
-        retire(r, u_);
+        retire(r, u_, false);
     }
 }
 

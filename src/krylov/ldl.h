@@ -102,6 +102,7 @@ template <class T, class V = T> struct LdlFactor {
         int live, size;                 // live: how many are not yet eliminated, while it goes on
         bool wide;
         bool joined;                    // the live rows are those of the column before, in the same order
+        bool covered;                   // a later column has all live rows, too
         T d, e, f;                      // the pivot d or [d e; e f]
     };
 

@@ -38,6 +38,7 @@ LdlRules complete(LdlRules rules)
     rules.drop = rules.thin = rules.fill = rules.weak = 0;
     rules.growth = LdlRules::unbounded;
     rules.threshold = LdlRules::Threshold::pivot;
+    rules.keeps_equal = true;                               // with their zeros, neighbouring columns are alike and go together
     return rules;
 }
 
