@@ -40,6 +40,14 @@ std::vector<int> natural_order(int n)
     return order;
 }
 
+/// The operations of each supernode.
+std::vector<double> work_of(const Analysis& a)
+{
+    std::vector<double> work;
+    for (int s = 0; s < a.supernodes(); ++s) work.push_back(operations_of(a, s));
+    return work;
+}
+
 /// Types 11 and 13 get an unsymmetric pattern, some diagonal entries are missing, rows are unsorted.
 Problem random_pattern(int type, int n, double density, std::mt19937& random)
 {
@@ -373,6 +381,15 @@ TEST(Analysis, CountsOperations)
         SCOPED_TRACE(c.type);
         EXPECT_EQ(analysed(test::dense(c.type, 12, ones), plan_for(c.type), natural_order(12))->operations, c.operations);
     }
+    const Problem problems[] = {test::grid(2, 20, 20, 1, 4), test::grid(11, 20, 20, 1, 4), test::chain_of_grids(13, 12, 4)};
+    for (const Problem& p : problems)
+        for (const int schur : {0, 50}) {
+            Plan plan = plan_for(p.type);
+            plan.schur = schur;
+            const auto a = analyse(test::view(p), plan, nullptr);
+            const std::vector<double> work = work_of(*a);
+            EXPECT_NEAR(std::accumulate(work.begin(), work.end(), 0.0), a->operations, 1e-9 * a->operations) << p.type << " " << schur;
+        }
 }
 
 TEST(Analysis, IsTheSameForAnyNumberOfThreads)
@@ -417,10 +434,11 @@ TEST(Schedule, PartsFollowEachOther)
             count += a->first(schedule.order[k]) / (n / groups) != a->first(schedule.order[k - 1]) / (n / groups);
         return count;
     };
-    EXPECT_EQ(changes(cut(a->parent, a->work, 0.22), 4), 7);
+    const std::vector<double> work = work_of(*a);
+    EXPECT_EQ(changes(cut(a->parent, work, 0.22), 4), 7);
     for (const double share : {0.22, 0.01})                 // whole grids, and lower ends of them
         for (const int parts : {1, 2, 3, 4, 100, INT_MAX}) {
-            const Schedule usual = cut(a->parent, a->work, share), schedule = part_by_part(usual, a->work, parts);
+            const Schedule usual = cut(a->parent, work, share), schedule = part_by_part(usual, work, parts);
             ASSERT_EQ(schedule.items(), usual.items());
             if (share > 0.1 && (parts == 2 || parts == 4)) {
                 EXPECT_EQ(changes(schedule, parts), parts - 1);
@@ -440,8 +458,9 @@ TEST(Schedule, ItemsHoldEverySupernodeAfterItsDescendants)
     std::vector<int> order = natural_order(p.n);
     std::shuffle(order.begin(), order.end(), std::mt19937(5));
     const auto a = analysed(p, plan_for(2), order);
+    const std::vector<double> works = work_of(*a);
     for (const auto& [share, chain] : {std::pair(0.0, 0.0), {0.01, 0.0}, {0.2, 0.0}, {1.0, 0.0}, {0.01, 0.02 * a->operations}}) {
-        const Schedule schedule = cut(a->parent, a->work, share, chain);
+        const Schedule schedule = cut(a->parent, works, share, chain);
         int longest = 0;
         std::vector<int> item(a->supernodes(), -1);
         double before = a->operations;
@@ -450,7 +469,7 @@ TEST(Schedule, ItemsHoldEverySupernodeAfterItsDescendants)
             for (int k = schedule.first[i]; k < schedule.first[i + 1]; ++k) {
                 EXPECT_EQ(item[schedule.order[k]], -1);
                 item[schedule.order[k]] = i;
-                work += a->work[schedule.order[k]];
+                work += works[schedule.order[k]];
                 EXPECT_TRUE(k == schedule.first[i] || schedule.order[k - 1] < schedule.order[k]);
             }
             if (i >= schedule.subtrees) {

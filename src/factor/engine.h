@@ -127,7 +127,8 @@ private:
     {
         const auto sum = [&](const std::vector<std::int64_t>& start) { return double(start[part.last + 1] - start[part.first]); };
         const bool all = part.last + 1 - part.first == a_.supernodes();
-        const double operations = all ? a_.operations : std::accumulate(a_.work.begin() + part.first, a_.work.begin() + part.last + 1, 0.0);
+        double operations = all ? a_.operations : 0;
+        for (int s = part.first; !all && s <= part.last; ++s) operations += operations_of(a_, s);
         return effort(operations, part.last + 1 - part.first, sum(a_.source_start), sum(a_.lower_start));
     }
 

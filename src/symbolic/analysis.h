@@ -83,7 +83,6 @@ struct Analysis {
 
     std::vector<Range> domains;             // leaf domains of the dissection, as supernodes; at least one
     double operations = 0;                  // of one factorization
-    std::vector<double> work;               // operations by supernode, its updates included
     SolveSchedule solves;                   // how solves go through the tree
     std::unique_ptr<LateSchedule> late_solves;      // the same for solves that are worth a team when one is not; null: no other way
     std::size_t peak_bytes = 0;             // the most that the analysis held at one time
@@ -117,6 +116,9 @@ struct Analysis {
     std::int64_t fill_in() const { return lower_values() + std::max<std::int64_t>(upper_values(), 1) + std::int64_t(input.between.entry.size()); }
     std::size_t bytes() const;
 };
+
+/// Those of one supernode, its updates included.
+double operations_of(const Analysis& analysis, int s);
 
 /// Builds the structure for a matrix; its values matter only when rows are matched. With plan.caller_order > 0 or a partial
 /// solve, perm (numbered from 1) is read; with caller_order < 0 the order is returned there. A Schur block switches partial

@@ -36,37 +36,53 @@ void find_sources(Analysis& a)
         [&](std::int64_t place, const Source& source) { a.sources[place] = source; });
 }
 
+namespace {
+
+/// Of a supernode itself, without updates and for real numbers. below: its rows there in L and in U.
+double of_elimination(bool symmetric, std::int64_t width, std::int64_t below)
+{
+    const double cube = double(width) * double(width) * double(width);
+    const double square = double(width * width / (symmetric ? 4 : 2)), linear = double(5 * width / (symmetric ? 12 : 6));
+    return (symmetric ? cube : 2 * cube) / 3 - square + linear + double(below * width * width);
+}
+
+int first_of_schur(const Analysis& a) { return a.plan.schur > 0 ? a.supernode_of[a.n - a.plan.schur] : a.supernodes(); }
+
+} // namespace
+
 // A supernode that reaches into the Schur complement gives no updates and is not factorized.
-void count_operations(Analysis& a)
+double operations_of(const Analysis& a, int s)
 {
     const bool symmetric = is_symmetric(a.plan.type);
-    const auto of_square = [=](std::int64_t width) {
-        const double cube = double(width) * double(width) * double(width);
-        const double square = double(width * width / (symmetric ? 4 : 2)), linear = double(5 * width / (symmetric ? 12 : 6));
-        return (symmetric ? cube : 2 * cube) / 3 - square + linear;
-    };
-    const double of_one = of_square(1);                 // most squares of sparse matrices have one column
-    const double factor = is_complex(a.plan.type) ? 4 : 1;
-    const int schur = a.plan.schur > 0 ? a.supernode_of[a.n - a.plan.schur] : a.supernodes();
-    a.work.resize(a.supernodes());
-    double operations = 0;                              // a sum in memory would take three times as long
-    const int* const first_column = a.first_column.data();
-    for (int s = 0; s < a.supernodes(); ++s) {
-        std::int64_t updates = 0;                       // products
-        for (const Source& source : a.sources_of(s)) {
-            const int k = source.supernode;
-            if (k >= schur) continue;
-            const std::int64_t columns = a.height(k) - source.first, rows = columns - a.foreign_rows(k);
-            updates += std::int64_t(first_column[k + 1] - first_column[k]) * source.count * (symmetric ? rows : rows + columns - source.count);
-        }
-        double work = 2 * double(updates);
-        if (s < schur) {
-            const double width = a.width(s), below = a.lower_height(s) - a.width(s) + (symmetric ? 0 : a.upper_height(s));
-            work += (width == 1 ? of_one : of_square(a.width(s))) + below * width * width;
-        }
-        operations += a.work[s] = factor * work;
+    const int schur = first_of_schur(a);
+    std::int64_t updates = 0;                           // products
+    for (const Source& source : a.sources_of(s)) {
+        const int k = source.supernode;
+        if (k >= schur) continue;
+        const std::int64_t columns = a.height(k) - source.first, rows = columns - a.foreign_rows(k);
+        updates += std::int64_t(a.width(k)) * source.count * (symmetric ? rows : rows + columns - source.count);
     }
-    a.operations = operations;
+    double operations = 2 * double(updates);
+    if (s < schur) operations += of_elimination(symmetric, a.width(s), a.lower_height(s) - a.width(s) + (symmetric ? 0 : a.upper_height(s)));
+    return is_complex(a.plan.type) ? 4 * operations : operations;
+}
+
+// The updates that a supernode with a U gives are together the product of what it has below and on the right.
+void count_operations(Analysis& a)
+{
+    double operations = 0;
+    if (is_symmetric(a.plan.type)) {
+        for (int s = 0; s < a.supernodes(); ++s) operations += operations_of(a, s);
+        a.operations = operations;
+        return;
+    }
+    const double of_one = of_elimination(false, 1, 0);          // most squares of sparse matrices have one column
+    const int* const first_column = a.first_column.data();
+    for (int s = 0, schur = first_of_schur(a); s < schur; ++s) {
+        const std::int64_t width = first_column[s + 1] - first_column[s], right = a.height(s) - width, below = right - a.foreign_rows(s);
+        operations += (width == 1 ? of_one + double(below + right) : of_elimination(false, width, below + right)) + 2 * double(width * below * right);
+    }
+    a.operations = is_complex(a.plan.type) ? 4 * operations : operations;
 }
 
 } // namespace vx
