@@ -62,14 +62,29 @@ double log_of_product(std::span<const double> factors)
     return logarithm + std::log(product);
 }
 
-/// Whether each diagonal entry of the leading block is the largest of its column, which `largest` gets.
-template <class Magnitude> bool has_largest_diagonal(const Rows rows, int leading, const Magnitude& magnitude, double* largest)
+/// The numbers of the first diagonal entries, up to one that is missing or to the end of the leading block.
+std::vector<int> find_diagonal_entries(const Rows rows, int leading)
 {
+    std::vector<int> entry(leading);
     for (int i = 0; i < leading; ++i) {
         int diagonal = -1;                                                      // no branches, which would be guessed wrongly
         for (int k = rows.first(i), end = rows.end(i); k < end; ++k) diagonal = rows.column(k) == i ? k : diagonal;
-        if (diagonal < 0) return false;
-        largest[i] = magnitude(diagonal);
+        if (diagonal < 0) {
+            entry.resize(i);
+            break;
+        }
+        entry[i] = diagonal;
+    }
+    return entry;
+}
+
+/// Whether each diagonal entry of the leading block is the largest of its column, which `largest` gets.
+template <class Magnitude>
+bool has_largest_diagonal(const Rows rows, std::span<const int> diagonal, const Magnitude& magnitude, double* largest)
+{
+    const int leading = int(diagonal.size());
+    for (int i = 0; i < leading; ++i) {
+        largest[i] = magnitude(diagonal[i]);
         if (!(largest[i] > 0 && largest[i] <= std::numeric_limits<double>::max())) return false;
     }
     std::fill(largest + leading, largest + rows.n, std::numeric_limits<double>::infinity());
@@ -82,13 +97,13 @@ template <class Magnitude> bool has_largest_diagonal(const Rows rows, int leadin
 }
 
 /// The scaling of the leading block when each diagonal entry is the largest of its column, as in many networks and meshes: then no other
-/// matching is heavier, and columns are divided by these entries. Else null.
-std::shared_ptr<const Scaling> scaling_by_diagonal(const Matrix& matrix, const Plan& plan)
+/// matching is heavier, and columns are divided by these entries. Else null. diagonal: see find_diagonal_entries().
+std::shared_ptr<const Scaling> scaling_by_diagonal(const Matrix& matrix, int leading, std::span<const int> diagonal)
 {
-    if (!matrix.values || !is_general(plan.type)) return nullptr;
-    const int n = matrix.rows.n, leading = n - plan.schur;
+    const int n = matrix.rows.n;
+    if (!matrix.values || std::ssize(diagonal) < leading) return nullptr;
     std::vector<double> largest(n);
-    const auto look = [&](const auto& magnitude) { return has_largest_diagonal(matrix.rows, leading, magnitude, largest.data()); };
+    const auto look = [&](const auto& magnitude) { return has_largest_diagonal(matrix.rows, diagonal, magnitude, largest.data()); };
     if (!with_magnitudes(matrix, look)) return nullptr;
     std::fill(largest.begin() + leading, largest.end(), 1);
     for (double& size : largest) size = 1 / size;
@@ -117,21 +132,6 @@ void share_evenly(Matching& matching)
     for (double& logarithm : matching.row_log)
         if (logarithm != std::numeric_limits<double>::max()) logarithm -= shift;
     for (double& logarithm : matching.column_log) logarithm += shift;
-}
-
-bool has_diagonal(const Rows& rows)
-{
-    const auto has = [&](int i) { return std::binary_search(rows.index + rows.first(i), rows.index + rows.end(i), i + rows.base); };
-    int i = 0;
-    while (i < rows.n && has(i)) ++i;
-    return i == rows.n;
-}
-
-/// Blocks that will be the same for every matching; none: nobody knows them yet.
-std::optional<DiagonalBlocks> blocks_for_any_matching(const Matrix& matrix, const Plan& plan)
-{
-    if (!is_general(matrix.type) || plan.schur > 0 || !has_diagonal(matrix.rows)) return {};
-    return separable_blocks(matrix.rows, {});
 }
 
 /// Adds to the diagonal what rows are to gain at least before they leave their places: many patterns are nearly symmetric, and without that the
@@ -262,6 +262,18 @@ std::shared_ptr<const Scaling> scaling_of(Matching matching, const Plan& plan)
     return scaling_by(std::move(row), std::move(column));
 }
 
+/// What the diagonal of a general matrix tells: the scaling if no matching is needed, else the blocks that will be the same for every one.
+Preprocessing look_at_diagonal(const Matrix& matrix, const Plan& plan)
+{
+    Preprocessing result;
+    if (!is_general(matrix.type)) return result;
+    const int leading = matrix.rows.n - plan.schur;
+    const std::vector<int> diagonal = find_diagonal_entries(matrix.rows, leading);
+    result.scaling = scaling_by_diagonal(matrix, leading, diagonal);
+    if (!result.scaling && std::ssize(diagonal) == matrix.rows.n) result.blocks = separable_blocks(matrix.rows, {});
+    return result;
+}
+
 } // namespace
 
 std::shared_ptr<const Scaling> scaling_by(std::vector<double> row, std::vector<double> column)
@@ -281,9 +293,8 @@ Preprocessing preprocess(const Matrix& matrix, Plan plan)
 {
     if (plan.matching == Plan::Matching::none) return {};
     return allocating(Area::ordering, [&] {
-        if (auto scaling = scaling_by_diagonal(matrix, plan)) return Preprocessing{{}, {}, std::move(scaling)};
-        Preprocessing result;
-        result.blocks = blocks_for_any_matching(matrix, plan);
+        Preprocessing result = look_at_diagonal(matrix, plan);
+        if (result.scaling) return result;
         Matching matching = match(matrix, plan, result.blocks);
         result.favours_diagonal = plan.prefers_diagonal;
         if (result.blocks && leaves_blocks(*result.blocks, matching.row_of)) result.blocks.reset();
@@ -299,8 +310,8 @@ std::shared_ptr<const Scaling> rescale(const Matrix& matrix, Plan plan)
 {
     if (plan.matching == Plan::Matching::none || !plan.scaling) return nullptr;
     return allocating(Area::ordering, [&]() -> std::shared_ptr<const Scaling> {
-        if (auto scaling = scaling_by_diagonal(matrix, plan)) return scaling;
-        return scaling_of(match(matrix, plan, blocks_for_any_matching(matrix, plan)), plan);
+        const Preprocessing known = look_at_diagonal(matrix, plan);
+        return known.scaling ? known.scaling : scaling_of(match(matrix, plan, known.blocks), plan);
     });
 }
 
