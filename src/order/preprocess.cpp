@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "base/error.h"
+#include "base/vectorized.h"
 #include "order/matching.h"
 #include "order/pairing.h"
 
@@ -262,6 +263,13 @@ std::shared_ptr<const Scaling> scaling_of(Matching matching, const Plan& plan)
     return scaling_by(std::move(row), std::move(column));
 }
 
+VECTORIZED bool all_within(const double* values, std::size_t count, double least, double most)
+{
+    std::int64_t others = 0;
+    for (std::size_t k = 0; k < count; ++k) others += !((values[k] > least) & (values[k] < most));
+    return others == 0;
+}
+
 /// What the diagonal of a general matrix tells: the scaling if no matching is needed, else the blocks that will be the same for every one.
 Preprocessing look_at_diagonal(const Matrix& matrix, const Plan& plan)
 {
@@ -278,12 +286,7 @@ Preprocessing look_at_diagonal(const Matrix& matrix, const Plan& plan)
 
 std::shared_ptr<const Scaling> scaling_by(std::vector<double> row, std::vector<double> column)
 {
-    const auto count_unusable = [](const std::vector<double>& factors) {
-        std::int64_t unusable = 0;
-        for (const double factor : factors) unusable += !((factor > 0x1p-512) & (factor < 0x1p512));
-        return unusable;
-    };
-    if (count_unusable(row) + count_unusable(column) > 0) return nullptr;
+    if (!all_within(row.data(), row.size(), 0x1p-512, 0x1p512) || !all_within(column.data(), column.size(), 0x1p-512, 0x1p512)) return nullptr;
     return std::make_shared<Scaling>(Scaling{std::move(row), std::move(column)});
 }
 

@@ -19,14 +19,14 @@ Ordering order_merged(const Pattern& graph, std::span<const int> weight, const O
 class ThinGraph {
 public:
     ThinGraph(const Pattern& graph, int longest)
-        : longest_(std::max(longest, long_list)), start_(graph.start), neighbours_(graph.index.begin(), graph.index.end()), length_(graph.n),
-          degree_(graph.n), gone_(graph.n), heir_(graph.n, -1)
+        : longest_(std::max(longest, long_list)), neighbours_(graph.index.begin(), graph.index.end()), vertex_(graph.n)
     {
         tips_.reserve(graph.n);
         links_.reserve(graph.n);
         for (int v = graph.n - 1; v >= 0; --v) {
-            length_[v] = degree_[v] = start_[v + 1] - start_[v];
-            if (degree_[v] > 0) enlist(v);
+            const int start = graph.start[v], degree = graph.start[v + 1] - start;
+            vertex_[v] = {start, degree, degree, -1, false};
+            if (degree > 0) enlist(v);
         }
     }
 
@@ -39,41 +39,45 @@ public:
 private:
     static constexpr int long_list = 50;        // not searched: else bench/solve takes 40 times as long where one row is dense
 
-    std::span<int> list(int v) { return {neighbours_.data() + start_[v], std::size_t(length_[v])}; }
+    std::span<int> list(int v) { return {neighbours_.data() + vertex_[v].start, std::size_t(vertex_[v].length)}; }
 
     void enlist(int v)
     {
-        if (degree_[v] <= 2) (degree_[v] < 2 ? tips_ : links_).push_back(v);
+        if (vertex_[v].degree <= 2) (vertex_[v].degree < 2 ? tips_ : links_).push_back(v);
     }
 
     void lose_neighbour(int v)
     {
-        --degree_[v];
+        --vertex_[v].degree;
         enlist(v);
     }
 
     /// Removes vertices that are gone from the list of v, or puts their heirs there.
     std::span<int> tidy(int v)
     {
-        if (length_[v] > std::min(degree_[v], long_list)) {
+        if (vertex_[v].length > std::min(vertex_[v].degree, long_list)) {
             int kept = 0;
             const std::span<int> all = list(v);
             for (int u : all) {
-                while (gone_[u] && heir_[u] != -1) u = heir_[u];
-                if (!gone_[u]) all[kept++] = u;
+                while (vertex_[u].gone && vertex_[u].heir != -1) u = vertex_[u].heir;
+                if (!vertex_[u].gone) all[kept++] = u;
             }
-            length_[v] = kept;
+            vertex_[v].length = kept;
         }
         return list(v);
     }
 
     bool bridge(int v, int a, int b);
 
+    struct Vertex {
+        int start, length, degree;              // the list of neighbours; how many they are with those that are gone, and without
+        int heir;                               // if it is gone: who stands for it in the long list of a neighbour; -1: nobody
+        bool gone;
+    };
+
     const int longest_;
-    std::vector<int> start_, neighbours_;
-    std::vector<int> length_, degree_;          // by vertex: with and without neighbours that are gone
-    std::vector<char> gone_;
-    std::vector<int> heir_;                     // by vertex that is gone: who stands for it in the long list of a neighbour; -1: nobody
+    std::vector<int> neighbours_;
+    LargeVector<Vertex> vertex_;
     std::vector<int> tips_, links_;             // vertices that had less than two neighbours, or two, when they were put here
 };
 
@@ -81,14 +85,14 @@ private:
 /// take long, and at the longest ones.
 bool ThinGraph::bridge(int v, int a, int b)
 {
-    if (length_[a] > length_[b]) std::swap(a, b);
-    if (length_[a] > long_list || length_[b] > longest_) return false;
+    if (vertex_[a].length > vertex_[b].length) std::swap(a, b);
+    if (vertex_[a].length > long_list || vertex_[b].length > longest_) return false;
     if (std::ranges::find(list(a), b) != list(a).end()) {
         lose_neighbour(a);
         lose_neighbour(b);
     } else {
         *std::ranges::find(list(a), v) = b;
-        if (length_[b] > long_list) heir_[v] = a;
+        if (vertex_[b].length > long_list) vertex_[v].heir = a;
         else *std::ranges::find(list(b), v) = a;
     }
     return true;
@@ -97,18 +101,18 @@ bool ThinGraph::bridge(int v, int a, int b)
 std::vector<int> ThinGraph::eliminate()
 {
     std::vector<int> order;
-    order.reserve(gone_.size());
-    for (int v = 0; v < int(gone_.size()); ++v)         // those without neighbours are many where blocks are factorized apart
-        if (degree_[v] == 0) gone_[v] = true, order.push_back(v);
+    order.reserve(vertex_.size());
+    for (int v = 0; v < int(vertex_.size()); ++v)         // those without neighbours are many where blocks are factorized apart
+        if (vertex_[v].degree == 0) vertex_[v].gone = true, order.push_back(v);
     while (!tips_.empty() || !links_.empty()) {
         std::vector<int>& next = tips_.empty() ? links_ : tips_;
         const int v = next.back();
         next.pop_back();
-        if (gone_[v]) continue;
+        if (vertex_[v].gone) continue;
         const std::span<int> neighbours = tidy(v);
         if (neighbours.size() == 2 && !bridge(v, neighbours[0], neighbours[1])) continue;
         if (neighbours.size() == 1) lose_neighbour(neighbours[0]);
-        gone_[v] = true;
+        vertex_[v].gone = true;
         order.push_back(v);
     }
     return order;
@@ -116,10 +120,10 @@ std::vector<int> ThinGraph::eliminate()
 
 Pattern ThinGraph::rest(std::vector<int>& vertices)
 {
-    std::vector<int> number(gone_.size());
-    for (int v = 0; v < int(gone_.size()); ++v) {
+    std::vector<int> number(vertex_.size());
+    for (int v = 0; v < int(vertex_.size()); ++v) {
         number[v] = int(vertices.size());
-        if (!gone_[v]) vertices.push_back(v);
+        if (!vertex_[v].gone) vertices.push_back(v);
     }
     Pattern result{int(vertices.size()), {0}, {}};
     for (const int v : vertices) {

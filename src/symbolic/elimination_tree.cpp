@@ -269,6 +269,7 @@ bool visit_factor(const Pattern& graph, std::span<const int> perm, std::span<con
     Buffer<int> entries(most + 2 * std::int64_t(graph.n));
     std::vector<int> parent(graph.n, -1), count(graph.n, 1), seen(graph.n, -1), before(graph.n);
     int* next = entries.data();
+    const int* const limit = next + most + 1;
     constexpr int ahead = 8;                // rows whose neighbours come from memory meanwhile
     for (int i = 0; i < graph.n; ++i) {
         if (i + ahead < graph.n) __builtin_prefetch(graph.index.data() + graph.start[perm[i + ahead]]);
@@ -286,7 +287,7 @@ bool visit_factor(const Pattern& graph, std::span<const int> perm, std::span<con
                 *next++ = j;
             }
         }
-        if (next - entries.data() > most + i + 1) return false;
+        if (next - i > limit) return false;
     }
     shape = {std::move(parent), std::move(count), std::move(entries)};
     return true;

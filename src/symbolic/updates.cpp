@@ -14,10 +14,11 @@ template <class Visit> void for_each_update(const Analysis& a, int first, int en
     const int *const supernode_of = a.supernode_of.data(), *const first_column = a.first_column.data();
     for (int s = first; s < end; ++s) {
         const int *const rows = a.rows(s).data(), height = a.lower_height(s);           // other diagonal blocks get no updates
-        for (int k = first_column[s + 1] - first_column[s]; k < height;) {
-            const int target = supernode_of[rows[k]], above = first_column[target + 1], begin = k;
+        int k = first_column[s + 1] - first_column[s];
+        for (int target = k < height ? supernode_of[rows[k]] : 0, next = 0; k < height; target = next) {
+            const int begin = k;
             do ++k;
-            while (k < height && rows[k] < above);
+            while (k < height && (next = supernode_of[rows[k]]) == target);
             visit(target, Source{s, begin, k - begin});
         }
     }
@@ -70,18 +71,25 @@ double operations_of(const Analysis& a, int s)
 // The updates that a supernode with a U gives are together the product of what it has below and on the right.
 void count_operations(Analysis& a)
 {
+    const bool symmetric = is_symmetric(a.plan.type);
+    const int schur = first_of_schur(a);
+    const int *const first_column = a.first_column.data(), *const foreign = a.foreign.empty() ? nullptr : a.foreign.data();
+    const std::int64_t* const row_start = a.row_start.data();
     double operations = 0;
-    if (is_symmetric(a.plan.type)) {
-        for (int s = 0; s < a.supernodes(); ++s) operations += operations_of(a, s);
-        a.operations = operations;
-        return;
+    std::int64_t singles = 0, beside = 0, updates = 0;          // most supernodes of sparse matrices have one column
+    for (int s = 0; s < schur; ++s) {
+        const std::int64_t width = first_column[s + 1] - first_column[s], right = row_start[s + 1] - row_start[s] - width;
+        const std::int64_t below = foreign ? right - foreign[s] : right, rows = symmetric ? below : below + right;
+        singles += width == 1;
+        if (width == 1) beside += rows;
+        else operations += of_elimination(symmetric, width, rows);
+        if (!symmetric) updates += width * below * right;
     }
-    const double of_one = of_elimination(false, 1, 0);          // most squares of sparse matrices have one column
-    const int* const first_column = a.first_column.data();
-    for (int s = 0, schur = first_of_schur(a); s < schur; ++s) {
-        const std::int64_t width = first_column[s + 1] - first_column[s], right = a.height(s) - width, below = right - a.foreign_rows(s);
-        operations += (width == 1 ? of_one + double(below + right) : of_elimination(false, width, below + right)) + 2 * double(width * below * right);
+    for (std::int64_t k = 0; symmetric && k < a.source_start.back(); ++k) {
+        const auto [s, first, count] = a.sources[k];
+        if (s < schur) updates += count * (row_start[s + 1] - row_start[s] - first) * (first_column[s + 1] - first_column[s]);
     }
+    operations += double(singles) * of_elimination(symmetric, 1, 0) + double(beside) + 2 * double(updates);
     a.operations = is_complex(a.plan.type) ? 4 * operations : operations;
 }
 
