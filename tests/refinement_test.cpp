@@ -759,6 +759,21 @@ struct OldFactor {
     int error, steps;           // iparm(20); -1: any
 };
 
+/// A replaced pivot makes rounding errors of the largest equations look as large as the smallest one, whose right-hand side was lost altogether.
+TEST(Refinement, TakesNoLostEquationForRoundingErrors)
+{
+    Problem before = from_entries(-2, 4, {{0, 0, -5.1e6}, {0, 2, 6.7}, {0, 3, -0.03}, {1, 1, 0}, {1, 2, -24}, {1, 3, 1.2}, {2, 2, 2.8e-4}, {3, 3, 0}});
+    Problem p = from_entries(-2, 4, {{0, 0, 0}, {0, 2, -0.031}, {0, 3, -66}, {1, 1, 1.3e-9}, {1, 2, -4.8e-3}, {1, 3, -1.7}, {2, 2, -1.2e6}, {3, 3, 0}});
+    Solver s(-2);
+    s.iparm(11) = s.iparm(13) = s.iparm(21) = 1;
+    ASSERT_EQ(s.call(12, before), 0);
+    ASSERT_EQ(s.call(22, p), 0);
+    const Vector exact{0x1p13, 0x1p15, 0x1p-10, 0x1p-19};
+    Vector b = p.times(exact), x;
+    ASSERT_EQ(s.call(33, p, b, x), 0);
+    for (int i = 0; i < 4; ++i) EXPECT_NEAR(x[i] / exact[i], 1, 1e-9) << i;
+}
+
 /// Rows stay matched as their first values asked for. That leaves tiny pivots in one matrix, whose small equations were off, and values beyond the
 /// range of single precision in the other.
 TEST(Refinement, SolvesMatricesWhoseLargeEntriesMoved)

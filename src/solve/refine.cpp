@@ -67,6 +67,9 @@ public:
         return (!single_ && !graded) || right_side == 0 || residual <= exact_ * size;
     }
 
+    /// Whether replaced pivots may have spoiled an equation that small ones can't excuse. They make rounding errors look as large as that.
+    bool is_off(double residual, double size) const { return replaced_ && residual > 1e-4 * size; }
+
     /// Only then b may be no more than the rounding errors of its equations.
     static bool may_be_drowned(const Fit& fit) { return left(fit) > 1e-2; }
 
@@ -268,15 +271,17 @@ private:
         product_.residual(1, x, b, r_.data(), &fit, sizes_.data());
         if (little == 0 || !std::isfinite(fit.backward)) return;
         if (units_.empty()) find_units();
-        double residual = 0, right_side = 0, size = 0;
+        double residual = 0, right_side = 0, size = 0, lost = 0;        // lost: of right-hand sides whose equations are off
         for (std::int64_t i = 0; i < n_; ++i) {
             const double r = modulus(r_.data(), i), own = modulus(b, i);
             if (!standard_.may_be_noise(r, sizes_[i], own, graded_)) return;
+            if (standard_.is_off(r, sizes_[i])) lost = std::max(lost, own * units_[i]);
             right_side = std::max(right_side, own * units_[i]);
             residual = std::max(residual, r * units_[i]);
             size = std::max(size, sizes_[i] * units_[i]);
         }
         if (2 * residual > right_side) return;                  // a useless factor takes anything for noise
+        if (lost > 1e-24 * size) return;                        // smaller ones are rounding errors themselves
         constexpr double surely = 1e-15;        // where units differ by few orders; the test takes two solves
         if (residual <= little * size && ((moderate_ && residual <= surely * size) || is_noise()))
             fit.backward = std::min(fit.backward, ratio(residual, size));
