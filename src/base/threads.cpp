@@ -1,10 +1,14 @@
 #include "base/threads.h"
 
+#include <fcntl.h>
 #include <pthread.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cctype>
+#include <chrono>
+#include <cstdio>
 #include <cstdlib>
 #include <new>
 #include <thread>
@@ -90,6 +94,35 @@ private:
 
     std::atomic<const std::function<void()>*> work_{nullptr};
 };
+
+/// Threads of other programs that want to run at this moment, as far as the system tells. Those of this program may only be waiting for the
+/// next region with open eyes.
+int other_threads()
+{
+    const int file = open("/proc/loadavg", O_RDONLY | O_CLOEXEC);
+    if (file < 0) return 0;
+    char text[100] = {};
+    const bool known = read(file, text, sizeof text - 1) > 0;
+    close(file);
+    int running = 0;                            // three averages come before it
+    struct stat own{};                          // a directory for each thread
+    if (!known || std::sscanf(text, "%*s %*s %*s %d/", &running) != 1 || stat("/proc/self/task", &own) != 0) return 0;
+    return std::max(0, running - std::max(1, int(own.st_nlink) - 2));
+}
+
+/// Processors that others leave to this thread and its team. Known for some milliseconds: to ask takes a hundredth of one.
+int idle_processors()
+{
+    using Clock = std::chrono::steady_clock;
+    thread_local Clock::time_point until;
+    thread_local int idle = 1;
+    const Clock::time_point now = Clock::now();
+    if (now < until) return idle;
+    until = now + std::chrono::milliseconds(5);
+    const int all = omp_get_num_procs();
+    const bool alone = all < sysconf(_SC_NPROCESSORS_ONLN);     // on processors of its own: nobody knows where the others run
+    return idle = alone ? all : std::max(1, all - other_threads());
+}
 
 bool has_spare_memory()
 {
@@ -177,10 +210,17 @@ int granted_tasks(int wanted)
 
 int worthwhile_threads(int threads, double milliseconds)
 {
-    constexpr double worth_a_start = 1;         // milliseconds, see bench/solve without -r
+    constexpr double worth_a_start = 1, worth_a_turn = 60;      // milliseconds: on idle processors, on busy ones. See bench/solve without -r
     thread_local double seen = 0;               // so that many small calls are worth as much as a large one
-    if (threads > kept_threads) seen += milliseconds;
-    return std::min(threads, std::max(kept_threads, int(std::min(seen / worth_a_start, 1e6))));
+    if (threads > kept_threads) {
+        seen += milliseconds;
+        threads = std::min(threads, std::max(kept_threads, int(std::min(seen / worth_a_start, 1e6))));
+    }
+    if (threads == 1) return 1;
+    const int idle = idle_processors(), team = std::max(threads, kept_threads);
+    const double busy = std::max(0, team - idle) / double(team);                // of the processors that the team needs
+    if (milliseconds >= worth_a_turn * busy * busy) return threads;
+    return kept_threads > 1 ? 1 : std::min(idle, threads);      // a region waits for all that are kept
 }
 
 } // namespace vx

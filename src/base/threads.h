@@ -36,8 +36,8 @@ struct Team {
 Team granted_team(int wanted);
 
 /// Of these threads, as many as so many milliseconds of work are worth, with what earlier calls would have had for more. Those that ran
-/// before are awake at once. Others have to be started: that takes a tenth of a millisecond each on free cores, and several where other
-/// programs keep them busy.
+/// before are awake at once, others have to be started, which takes a tenth of a millisecond each. Where other programs keep processors
+/// busy, each region waits several milliseconds for its last thread: then short work stays with the calling thread.
 int worthwhile_threads(int threads, double milliseconds);
 
 /// After a fork() the new process waits forever for the threads that OpenMP kept and that did not come along, so its first thread, for

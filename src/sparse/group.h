@@ -19,7 +19,8 @@ namespace vx {
 inline int chunks_for(int threads, std::size_t items)
 {
     const std::size_t worth_a_thread = waiting_threads > 1 ? 50000 : 200000;
-    return int(std::clamp<std::size_t>(items / worth_a_thread, 1, std::min(team_size(threads), 4)));
+    const int chunks = int(std::clamp<std::size_t>(items / worth_a_thread, 1, std::min(team_size(threads), 4)));
+    return waiting_threads > 1 ? chunks : worthwhile_threads(chunks, double(items) / worth_a_thread);
 }
 
 /// Cuts the rows between start[0] and start[rows] into chunks with about equally many items: chunk c begins with row cuts[c].

@@ -1,10 +1,27 @@
 #include "support/problem.h"
 
+#include <sched.h>
+
 #include <algorithm>
 #include <cmath>
 #include <random>
 
 namespace vx::test {
+
+namespace {
+
+/// Tests run side by side. A program that has processors of its own doesn't leave work to one thread because others are busy: so all but
+/// one of them are declared its own.
+const bool has_own_processors = [] {
+    cpu_set_t processors;
+    if (sched_getaffinity(0, sizeof processors, &processors) != 0 || CPU_COUNT(&processors) < 3) return false;
+    int last = CPU_SETSIZE - 1;
+    while (!CPU_ISSET(last, &processors)) --last;
+    CPU_CLR(last, &processors);
+    return sched_setaffinity(0, sizeof processors, &processors) == 0;
+}();
+
+} // namespace
 
 void Problem::add(int column, Complex value)
 {
