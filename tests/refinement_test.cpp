@@ -795,21 +795,27 @@ TEST(Refinement, SolvesMatricesWhoseLargeEntriesMoved)
           {3, 8, -1.2}, {4, 2, 0.049}, {4, 3, 0}, {4, 4, 0}, {4, 5, 1.1}, {4, 6, 0.12}, {4, 8, -0.0088}, {5, 1, -1.4}, {5, 2, 0}, {5, 4, -0.081},
           {5, 5, 0}, {5, 7, 0}, {6, 3, 1.1}, {6, 4, 0.035}, {6, 6, 0}, {7, 4, 1.3}, {7, 5, -0.2}, {7, 7, 0}, {8, 2, 1.3}, {8, 4, -0.086},
           {8, 8, 0}}}};
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.n);
-        Problem before = from_entries(11, c.n, c.first), p = from_entries(11, c.n, c.entries);
-        Solver s(11);
-        s.iparm(29) = c.single;
-        s.maxfct = c.matrices;
-        ASSERT_EQ(s.call(12, before), 0);
-        s.mnum = c.matrices;                    // the second one has to take the analysis as it is
-        ASSERT_EQ(s.call(22, p), 0);
-        Vector largest(c.n), b(c.n), x;
-        for (const Entry& e : c.entries) largest[e.column] = std::max(largest[e.column], std::abs(e.value));
-        for (const Entry& e : c.entries) b[e.row] += e.value.real() / largest[e.column];
-        ASSERT_EQ(s.call(33, p, b, x), 0);
-        for (int i = 0; i < c.n; ++i) EXPECT_NEAR(x[i] * largest[i], 1, c.accuracy) << i;
-    }
+    for (const auto& c : cases)
+        for (const double unit : {1., 0x1p12}) {
+            SCOPED_TRACE(testing::Message() << c.n << " equations, unit " << unit);
+            std::vector<Entry> entries = c.entries;
+            Vector largest(c.n), b(c.n), x;
+            for (Entry& e : entries) {
+                const double own = std::pow(unit, e.column * 3 % 5 - 2);
+                largest[e.column] = std::max(largest[e.column], std::abs(e.value) * own);
+                e.value *= own * std::pow(unit, e.row * 2 % 5 - 2);
+            }
+            for (const Entry& e : entries) b[e.row] += e.value.real() / largest[e.column];
+            Problem before = from_entries(11, c.n, c.first), p = from_entries(11, c.n, entries);
+            Solver s(11);
+            s.iparm(29) = c.single;
+            s.maxfct = c.matrices;
+            ASSERT_EQ(s.call(12, before), 0);
+            s.mnum = c.matrices;                // the second one has to take the analysis as it is
+            ASSERT_EQ(s.call(22, p), 0);
+            ASSERT_EQ(s.call(33, p, b, x), 0);
+            for (int i = 0; i < c.n; ++i) EXPECT_NEAR(x[i] * largest[i], 1, c.accuracy) << i;
+        }
 }
 
 /// Rows stay matched as their first values asked for, which later ones turn into growing pivots.

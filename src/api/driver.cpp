@@ -237,8 +237,10 @@ bool Call::factorize_as_analysed()
                   .scaling = scaling,
                   .marks = r_.iparm(Parameter::marked_changes) > 0 ? r_.ja + analysis.entries : nullptr,
                   .threads = r_.iparm(Parameter::threads)};
+    const bool may_be_old = !r_.analyses() && scaling && is_general(analysis.plan.type);
     try {
         vx::factorize(job, *slot.factor);
+        if (may_be_old && slot.factor->summary.perturbed > 0) follow_units(job, *slot.factor);
     } catch (const Failure& failure) {
         if (failure.kind != ErrorClass::numerical) throw;
         if (!stays_in_range([&] { return follow_units(job, *slot.factor); })) {
@@ -247,8 +249,6 @@ bool Call::factorize_as_analysed()
         }
     }
     if (first && analysis.plan.prefers_diagonal && may_analyse_anew() && has_grown(analysis, *slot.factor)) return false;
-    const bool may_be_old = !r_.analyses() && scaling && is_general(slot.factor->type);
-    if (may_be_old && slot.factor->summary.perturbed > 0) follow_units(job, *slot.factor);
     const int left = slot.factor->summary.perturbed;
     const bool matters = left > 0 ? !are_alike(left, slot.unavoidable) : !r_.solves() && !handle_->solves_see_matrix;
     const bool outgrown = may_be_old && matters && is_outgrown(r_.matrix(), analysis, *slot.factor, job.threads);
