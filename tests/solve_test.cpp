@@ -351,6 +351,23 @@ TEST(Solve, SinglePrecisionLeavesRightSidesOfSchurEquations)
     }
 }
 
+/// The Schur equations decide about the scaling, and in their units the second equation is next to nothing.
+TEST(Solve, BesideSchurComplementUnitsDontCount)
+{
+    Problem p = from_entries(11, 6, {
+        {0, 0, 3110000.0}, {0, 1, 1.78e-10}, {0, 2, -565.0}, {0, 3, 151.0}, {1, 0, 1.78e-10}, {1, 1, 1.4e-14}, {1, 2, 9.25e-11},
+        {1, 3, -3.96e-11}, {2, 0, -565.0}, {2, 1, 9.25e-11}, {2, 2, 1.79}, {2, 3, 50.9}, {2, 4, -9240.0}, {2, 5, 584.0}, {3, 0, 151.0},
+        {3, 1, -3.96e-11}, {3, 2, 50.9}, {3, 3, 793000.0}, {3, 4, 395.0}, {3, 5, -25.0}, {4, 2, -9240.0}, {4, 3, 395.0}, {4, 4, 356000000000.0},
+        {4, 5, -718.0}, {5, 2, 584.0}, {5, 3, -25.0}, {5, 4, -718.0}, {5, 5, 2.23e-05}});
+    Solver solver(11);
+    solver.iparm(38) = 4;
+    ASSERT_EQ(solver.call(12, p), 0);
+    Vector b{p.a[0] + p.a[1], 0, 1, 2, 3, 4}, x;
+    for (int k = p.ia[1] - 1; k < p.ia[1] + 1; ++k) b[1] += p.a[k];
+    ASSERT_EQ(solver.call(33, p, b, x), 0);
+    expect_near(x, {1, 1, 1, 2, 3, 4}, 1e-6);
+}
+
 /// Two replaced pivots let the next values grow beyond 10^38.
 TEST(Solve, SinglePrecisionSurvivesReplacedPivotsBesideASchurComplement)
 {

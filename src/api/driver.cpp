@@ -237,7 +237,7 @@ bool Call::factorize_as_analysed()
                   .scaling = scaling,
                   .marks = r_.iparm(Parameter::marked_changes) > 0 ? r_.ja + analysis.entries : nullptr,
                   .threads = r_.iparm(Parameter::threads)};
-    const bool may_be_old = !r_.analyses() && scaling && is_general(analysis.plan.type);
+    const bool may_be_old = !r_.analyses() && scaling && is_general(analysis.plan.type) && analysis.plan.schur == 0;
     try {
         vx::factorize(job, *slot.factor);
         if (may_be_old && slot.factor->summary.perturbed > 0) follow_units(job, *slot.factor);

@@ -1,6 +1,7 @@
 #include "inverse/results.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
 #include <limits>
@@ -174,6 +175,17 @@ bool has_sound_pivots(const Analysis& a, const Factor& factor, const std::option
     return even && (!wanted.schur || has_schur_digits(a, factor));
 }
 
+/// Whether equations or unknowns are of so different sizes that small ones may be lost beside a Schur complement whatever the pivots are: the
+/// scaling is that of the whole matrix, not of the equations before it.
+bool has_distant_units(const Factor& factor)
+{
+    if (!factor.scaling) return false;
+    return std::ranges::any_of(std::array{&factor.scaling->row, &factor.scaling->column}, [](const std::vector<double>* factors) {
+        const auto [least, largest] = std::ranges::minmax(*factors);
+        return largest > 1e6 * least;
+    });
+}
+
 /// Of what is wanted. Rounding errors may spoil results of nearly singular matrices whatever the factor is. Those of sound pivots are right
 /// without a trial.
 enum class Quality { wrong, as_good_as_any, right, sound };
@@ -249,7 +261,7 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
         factor.better = found.from->analysis;
     }
     // Solves beside it need less than it does itself. But a second factor may be one of values in very different units.
-    if (wanted.schur) factor.rough = found.from || (found.quality != Quality::sound && !has_sound_pivots(analysis, factor, found.determinant, {}));
+    if (wanted.schur) factor.rough = found.from || has_distant_units(factor) || (found.quality != Quality::sound && !has_sound_pivots(analysis, factor, found.determinant, {}));
     factor.unmended = found.quality == Quality::wrong && !found.from ? replaced : 0;
     return found.quality != Quality::wrong;
 }
