@@ -46,7 +46,7 @@ public:
     void backward(const Link& link) const;
 
 private:
-    /// pairs: t_.in_turn. Other types keep the registers that supernodes of two columns take.
+    /// pairs: t_.in_turn, which goes with L·D·Lᵀ alone. That leaves registers free.
     template <bool pairs> void forward_all(std::span<const int> supernodes, X* carried) const;
     template <bool pairs> void backward_all(std::span<const int> supernodes, bool without_outside) const;
     void forward_wide(int s, X* carried) const;
