@@ -91,16 +91,13 @@ EXPORT double print_residual(smat* A, vec* x, vec* b)
 {
     return or_end([&] {
         return with_values(A->is_complex, [&]<class T>() {
-            const auto norm = [](std::span<const T> v) {
-                const auto squares = [=](double unit) { return sum(std::int64_t(v.size()), [=](std::int64_t i) { return std::norm(v[i] / unit); }); };
-                return root_of_squares(squares, [=] { return largest(v); });
-            };
             const std::span<const T> solution = values<T>(*x), right = values<T>(*b);
             std::vector<T> rest(right.begin(), right.end());
             multiply<T>(entries<T>(*A), solution, rest, -1, 1);
             const std::vector<double> sums = sums_of_moduli(entries<T>(*A), Side::columns);
             const double of_A = sums.empty() ? 0 : *std::max_element(sums.begin(), sums.end());
-            const double of_x = norm(solution), of_b = norm(right), of_rest = norm(rest);
+            vec record = view(std::span<T>(rest));
+            const double of_x = vec_euclid_norm(x), of_b = vec_euclid_norm(b), of_rest = vec_euclid_norm(&record);
             log::empty_line();
             log::status("Relative residual against original matrix:  %e   |b - Ax| / |b|", of_rest / of_b);
             log::status(" Scaled  residual against original matrix:  %e   |b - Ax| / (|A| + |b|)", of_rest / (of_A + of_b));
