@@ -39,6 +39,12 @@ template <class T> void ExactFactor<T>::complete()
     if (perturbed_ > 0 && error_ == 0 && explodes()) error_ = int(ErrorClass::numerical);
 }
 
+template <class T> bool ExactFactor<T>::complete_well(const Entries<T>& A)
+{
+    if (error_ == 0) factorize(22);
+    return error_ == 0 && is_accurate(A);
+}
+
 template <class T> void ExactFactor<T>::factorize(int phase)
 {
     error_ = call(phase, nullptr, nullptr);

@@ -30,6 +30,9 @@ template <class T> double growth_of(const Entries<T>& A, const LevelRows& rows)
     return rows.filled > 0 ? double(rows.filled) / entries : LdlRules::unbounded;
 }
 
+/// Then the direct solver, which takes many at a time, is the faster one.
+bool has_long_columns(const LevelRows& rows) { return double(rows.filled) > 16.0 * double(rows.order.size()); }
+
 /// Small entries are dropped to save time and memory, and rows wait since errors would grow. Factors that are sparse as they are need
 /// neither.
 LdlRules complete(LdlRules rules)
@@ -57,7 +60,8 @@ Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, con
         const LevelRows rows = known ? first : find_order(left, rules.order, rules.near, rules.threads);
         const double growth = growth_of(left, rows);
         const bool sparse = rules.completes && growth <= 2;
-        if (rules.completes && !sparse && is_small_factor(growth, rules.pivots.fill) && finish(left, false)) {
+        if (sparse ? has_long_columns(rows) && finish_unmatched(left)
+                   : rules.completes && is_small_factor(growth, rules.pivots.fill) && finish(left, false)) {
             completed = true;
             return;
         }
@@ -126,6 +130,15 @@ template <class T> bool Multilevel<T>::finish(const Entries<T>& A, bool must)
     log::status("Factorizing coarse grid matrix ...");
     auto exact = std::make_unique<ExactFactor<T>>(A, threads_);
     if (!must && exact->error() != 0) return false;
+    take(std::move(exact));
+    return true;
+}
+
+/// The same in a fraction of the time, for matrices that can do without a matching.
+template <class T> bool Multilevel<T>::finish_unmatched(const Entries<T>& A)
+{
+    auto exact = std::make_unique<ExactFactor<T>>(A, threads_, true, ExactFactor<T>::Diagonal::strong);
+    if (!exact->complete_well(A)) return false;
     take(std::move(exact));
     return true;
 }

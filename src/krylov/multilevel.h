@@ -57,6 +57,7 @@ private:
     Sparse<T> add_level(const Entries<T>& A, const LevelRows& rows, const LdlRules& pivots, std::vector<T>& target);
     template <class V> Sparse<T> add_level_in(const Entries<T>& A, const LevelRows& rows, LdlRules pivots, std::vector<T>& target);
     bool finish(const Entries<T>& A, bool must);
+    bool finish_unmatched(const Entries<T>& A);
     void take(std::unique_ptr<ExactFactor<T>> exact);
 
     int threads_;
