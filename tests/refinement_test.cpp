@@ -796,7 +796,7 @@ TEST(Refinement, SolvesMatricesWhoseLargeEntriesMoved)
           {5, 5, 0}, {5, 7, 0}, {6, 3, 1.1}, {6, 4, 0.035}, {6, 6, 0}, {7, 4, 1.3}, {7, 5, -0.2}, {7, 7, 0}, {8, 2, 1.3}, {8, 4, -0.086},
           {8, 8, 0}}}};
     for (const auto& c : cases)
-        for (const double unit : {1., 0x1p12}) {
+        for (const double unit : {1., 0x1p12, 0x1p40}) {
             SCOPED_TRACE(testing::Message() << c.n << " equations, unit " << unit);
             std::vector<Entry> entries = c.entries;
             Vector largest(c.n), b(c.n), x;

@@ -61,7 +61,10 @@ bool follow_units(Job job, Factor& factor)
 /// smaller than the largest entry then, and a second factor finds what solves and the Schur complement need.
 bool keep_in_range(Job job, Factor& factor)
 {
-    const double largest = has_matching(job.matrix.type) && !job.marks ? largest_scaled(job.matrix, job.scaling.get()) : 0;
+    if (!has_matching(job.matrix.type) || job.marks) return false;
+    if (job.analysis.plan.schur == 0)
+        if (auto scaling = scaling_for_new_units(job.scaling.get(), job.matrix)) job.scaling = std::move(scaling);
+    const double largest = largest_scaled(job.matrix, job.scaling.get());
     if (!(largest > 0 && std::isfinite(largest))) return false;
     job.tiny = largest;
     factorize(job, factor);
