@@ -196,6 +196,7 @@ void Call::analyse()
     prepare_heap(r_.n, r_.matrix().rows.entries());
     auto handle = allocating(Area::control, [] { return std::make_unique<Handle>(); });
     handle->analysis = vx::analyse(r_.matrix(), plan, r_.perm);
+    if (r_.phase == 11 && is_general(plan.type) && handle->analysis->scaling) handle->matched = fingerprint(r_.matrix());
     handle->room = r_.factors;
     analysis_ = handle->analysis;
     handle_ = handle.release();
@@ -254,7 +255,8 @@ bool Call::factorize_as_analysed()
     if (first && analysis.plan.prefers_diagonal && may_analyse_anew() && has_grown(analysis, *slot.factor)) return false;
     const int left = slot.factor->summary.perturbed;
     const bool matters = left > 0 ? !are_alike(left, slot.unavoidable) : !r_.solves() && !handle_->solves_see_matrix;
-    const bool outgrown = may_be_old && matters && is_outgrown(r_.matrix(), analysis, *slot.factor, job.threads);
+    const bool other_values = may_be_old && slot.factor->matrix != handle_->matched;
+    const bool outgrown = other_values && matters && is_outgrown(r_.matrix(), analysis, *slot.factor, job.threads);
     if (outgrown && may_analyse_anew()) return false;
     if (analysed_anew_) slot.unavoidable = left;
     if (is_singular(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads))) {

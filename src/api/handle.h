@@ -41,6 +41,7 @@ struct OwnMutex : std::mutex {
 struct Handle {
     OwnMutex mutex;
     std::shared_ptr<const Analysis> analysis;               // null when only the iterative solver was called
+    std::uint64_t matched = 0;          // the values that an analysis on its own was made for: see sparse/fingerprint.h
     std::shared_ptr<IterativeSolver> iterative;
     int room = 0;                       // matrix numbers go from 1 to this one
     bool solves_see_matrix = false;     // the last phase 33 had it, so its solutions could be refined
