@@ -528,6 +528,27 @@ TEST(IterativeMode, SingularSystemsThatHaveASolution)
     }
 }
 
+TEST(IterativeMode, ConstraintsMayDependOnEachOther)
+{
+    constexpr int blocks = 300, unknowns = 14, constraints = 4;     // each constraint of a block is a multiple of the first one
+    const std::vector<double> random = random_vector(blocks * unknowns * (unknowns + 1));
+    std::vector<Entry> entries;
+    for (int first = 0, k = 0; first < blocks * (unknowns + constraints); first += unknowns + constraints)
+        for (int i = first; i < first + unknowns; ++i) {
+            const int end = first + unknowns;
+            for (int j = i; j < end; ++j) entries.push_back({i, j, random[k++]});
+            for (int c = 0; c < constraints; ++c) entries.push_back({i, end + c, random[k] * (c + 1)});
+            ++k;
+        }
+    for (int i = 0; i < blocks * (unknowns + constraints); ++i)
+        if (i % (unknowns + constraints) >= unknowns) entries.push_back({i, i, 0});
+    Problem p = from_entries(-2, blocks * (unknowns + constraints), entries);
+    std::vector<double> b = p.times(some_solution(p)), x;
+    Solver s(-2, 1, true);
+    EXPECT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_LT(residual(p, x, b), 1e-5);
+}
+
 TEST(IterativeMode, SymmetricMatricesNeedNotBeCalledSo)
 {
     Problem p = grid(11, 20, 20, 1, 1);                 // indefinite

@@ -11,6 +11,8 @@
 
 namespace vx {
 
+namespace { constexpr int no_refinement = -99; }
+
 template <class T> ExactFactor<T>::ExactFactor(const Entries<T>& A, int threads, bool analyse_only, Diagonal diagonal)
     : n_(A.rows.n), type_(A.triangle ? (is_complex_value<T> ? 6 : -2) : (is_complex_value<T> ? 13 : 11))
 {
@@ -27,7 +29,7 @@ template <class T> ExactFactor<T>::ExactFactor(const Entries<T>& A, int threads,
     iparm_[10] = iparm_[12] = diagonal == Diagonal::weak;   // scaling and matching
     if (A.triangle) iparm_[20] = 1;                         // pivots of two rows
     iparm_[17] = -1;
-    iparm_[7] = -99;                                        // no refinement
+    iparm_[7] = no_refinement;
     factorize(11);
     if (!analyse_only) complete();
 }
@@ -101,6 +103,14 @@ template <class T> bool ExactFactor<T>::solve(const T* b, T* x, int columns, boo
 {
     iparm_[11] = transposed;
     return error_ == 0 && call(33, const_cast<T*>(b), x, columns) == 0;
+}
+
+template <class T> bool ExactFactor<T>::solve_refined(const T* b, T* x)
+{
+    iparm_[7] = 0;
+    const bool solved = error_ == 0 && call(23, const_cast<T*>(b), x) == 0;
+    iparm_[7] = no_refinement;
+    return solved;
 }
 
 template <class T> double ExactFactor<T>::log_determinant()

@@ -39,6 +39,8 @@ public:
     int error() const { return error_; }                    // of the factorization; a singular matrix has no factor
     /// x := A⁻¹ b, or with the transposed matrix; false, with x unchanged, when there is no factor.
     bool solve(const T* b, T* x, int columns = 1, bool transposed = false);
+    /// Factorizes what was analysed and solves, with all that the direct solver does for a difficult system.
+    bool solve_refined(const T* b, T* x);
 
     int positive() const { return positive_; }              // eigenvalues of a real symmetric matrix
     int negative() const { return negative_; }

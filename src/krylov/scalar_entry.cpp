@@ -5,6 +5,7 @@
 #include "base/heap.h"
 #include "base/threads.h"
 #include "base/vector.h"
+#include "krylov/exact.h"
 #include "krylov/methods.h"
 #include "krylov/progress.h"
 #include "sparse/adjacency.h"
@@ -427,11 +428,32 @@ IterativeSolver::Column IterativeSolver::solve_patiently(const zema_pars& rules,
         }
         return column;
     };
-    const Column column = solve();
-    if (is_accurate(rules, column.residual) || !may_be_patient()) return column;
-    M_->iparam[mode_patient] = 1;
-    build<T>(rules, call);
-    return solve();
+    Column column = solve();
+    if (!is_accurate(rules, column.residual) && may_be_patient()) {
+        M_->iparam[mode_patient] = 1;
+        build<T>(rules, call);
+        column = solve();
+    }
+    if (!is_accurate(rules, column.residual)) solve_directly<T>(rules, call, A, b, x, column);
+    return column;
+}
+
+/// Singular systems, above all, have solutions that no factor of ours leads to. The direct solver may do better where it needs little memory.
+template <class T>
+void IterativeSolver::solve_directly(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x,
+                                     Column& column)
+{
+    if (!call.may_change || rules.min_level_size < usual_level_size) return;
+    Sparse<T> own;
+    const Entries<T> K = numbered(matrix_of(call), !is_whole(call.type), own);
+    const Pattern graph = K.triangle ? adjacency_of_triangle(K.rows) : adjacency(K.rows);
+    const auto exact = analyse_small_factor(K, graph, rules.fill, call.threads, ExactFactor<T>::Diagonal::strong);
+    std::vector<T> answer(b.size());
+    if (!exact || !exact->solve_refined(b.data(), answer.data())) return;
+    const double residual = A.residual(answer, b);
+    if (!is_accurate(rules, residual)) return;
+    std::ranges::copy(answer, x.begin());
+    column = {column.steps, solved, residual};
 }
 
 /// Rows that wait can do harm. When they did, a factor without them is worth a try.

@@ -23,7 +23,7 @@ struct IterativeCall {
     double* x = nullptr;                // the first guess, when it is better than zero
     int threads = 1;                    // at most
     int expected_negative = 0;          // eigenvalues; a count very close to it is taken for it
-    bool may_change = false;            // to the rules for symmetric matrices, when others fail and it is one
+    bool may_change = false;            // when the rules fail: to those for symmetric matrices, or to a small exact factor
 };
 
 /// Types that store both triangles.
@@ -72,6 +72,8 @@ private:
     Column solve_any_size(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x);
     template <class T>
     Column solve_patiently(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x);
+    template <class T>
+    void solve_directly(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x, Column& column);
     template <class T> Column solve_column(const zema_pars& rules, const System<T>& A, std::span<const T> b, std::span<T> x);
     void tell(const zema_pars& rules, const IterativeCall& call, IterativeResult& result) const;
     bool may_be_patient() const;

@@ -7,18 +7,38 @@
 
 namespace vx {
 
+namespace {
+
+struct Part {
+    int size = 0, levels = 0;           // by distance from a vertex at its edge
+};
+
+/// Fixed values, and equations that have nothing to do with each other, are parts of their own.
+Part largest_part(const Pattern& graph)
+{
+    std::vector<int> found(graph.n), open(graph.n, 1), level_start(graph.n + 1);
+    Part largest;
+    for (int v = 0; v < graph.n && largest.size <= graph.n / 2; ++v) {
+        if (!open[v]) continue;
+        int root = v;
+        const int levels = find_far_root({graph, open.data()}, root, level_start.data(), found.data()), size = level_start[levels];
+        if (size > largest.size) largest = {size, levels};
+        for (int k = 0; k < size; ++k) open[found[k]] = 0;
+    }
+    return largest;
+}
+
+} // namespace
+
 bool is_spatial(const Pattern& graph)
 {
-    if (graph.n == 0) return false;
     const double average = double(graph.entries()) / graph.n;
     for (int v = 0; v < graph.n; ++v) {
         const int neighbours = graph.start[v + 1] - graph.start[v];
         if (neighbours >= 3 * average) return false;
     }
-    std::vector<int> near(graph.n), open(graph.n, 1), level_start(graph.n + 1);
-    int root = 0;
-    const int levels = find_far_root({graph, open.data()}, root, level_start.data(), near.data());
-    return graph.n > 2 * std::sqrt(double(graph.n)) * levels;
+    const auto [size, levels] = largest_part(graph);
+    return size > 1000 && size > 2 * std::sqrt(double(size)) * levels;
 }
 
 std::vector<int> order_by_levels(const Pattern& graph)
