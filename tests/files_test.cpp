@@ -450,6 +450,35 @@ TEST(FactorFiles, OfFactorsInArrays)
     }
 }
 
+/// All diagonal entries are 0, and only another factor makes up for the pivots that took their place.
+TEST(FactorFiles, OfSmallMatricesMayBeReplaced)
+{
+    const Folder folder;
+    for (const int seed : {10, 132, 151, 205}) {
+        SCOPED_TRACE(seed);
+        const int type = seed % 2 == 0 ? 6 : -2;
+        std::vector<Entry> entries;
+        constexpr int n = 30;
+        const std::vector<double> random = random_vector(4 * n, seed);
+        const auto add = [&](int i, int j, double value) {              // in units of their own
+            if (j < n) entries.push_back({i, j, value * std::exp2(int(20 * random[i]) + int(20 * random[j]))});
+        };
+        for (int i = 0; i < n; ++i) {
+            add(i, i, 0);
+            if (i % 2 == 0) add(i, i + 1, 1);
+            add(i, i + 2, 0.2 * random[n + i]);
+            add(i, i + 7, 0.2 * random[2 * n + i]);
+        }
+        Problem p = from_entries(type, n, entries);
+        Solver s(type);
+        s.iparm(50) = 1;
+        s.iparm(13) = s.iparm(21) = 0;
+        std::vector<double> b = random_vector(std::size_t(n) * p.parts()), x;
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_LT(backward_error(p, x, b), 1e-4);
+    }
+}
+
 /// Pivots of 1 and -1 take 10^16 from the last diagonal entry and give it back; no factor in memory may replace this one.
 TEST(FactorFiles, TellOfSchurComplementsThatLostTheirDigits)
 {

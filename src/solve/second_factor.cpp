@@ -95,6 +95,14 @@ std::unique_ptr<SecondFactor> factorize_anew(Plan::Matching matching, const std:
     return factorize_as(a, scaling ? scaling : a->scaling, matrix, factor, threads, perturbation);
 }
 
+/// Who keeps a factor in files has no memory for another one, unless it takes no more than the analysis does. A Schur complement there stays as it
+/// is in any case.
+bool has_memory(const Analysis& analysis, const Factor& factor)
+{
+    if (!factor.files) return true;
+    return analysis.plan.schur == 0 && value_bytes(factor.type, factor.options) * analysis.fill_in() <= analysis.bytes();
+}
+
 std::unique_ptr<SecondFactor> factorize_matched(const Matrix& matrix, const Analysis& first, const Factor& factor, int threads, int perturbation)
 {
     return factorize_anew(Plan::Matching::pairs, nullptr, matrix, first, factor, threads, perturbation);
@@ -144,7 +152,7 @@ std::unique_ptr<SecondFactor> factorize_unmatched(const Matrix& matrix, const An
 std::unique_ptr<SecondFactor> factorize_dense(const Matrix& matrix, const Factor& factor, int threads)
 {
     constexpr int most = 200, perturbation = 13;
-    if (matrix.rows.n > most || factor.files) return nullptr;
+    if (matrix.rows.n > most) return nullptr;
     return if_possible([&] {
         const Full full{General(matrix)};
         const Matrix& all = full;
@@ -169,7 +177,7 @@ const Lesson* lesson(const Factor& factor)
 std::unique_ptr<SecondFactor> factorize_better(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, int perturbation)
 {
     const bool matched = is_well_matched(analysis, factor), final = is_general(factor.type) && factor.options.perturbation <= perturbation;
-    if (is_positive(factor.type) || factor.files || (matched && final)) return nullptr;
+    if (is_positive(factor.type) || !has_memory(analysis, factor) || (matched && final)) return nullptr;
     return if_possible([&] {
         if (is_symmetric(factor.type) && !matched) return factorize_matched(matrix, analysis, factor, threads, 13);
         return factorize_matched(General(matrix), analysis, factor, threads, perturbation);
