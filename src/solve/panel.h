@@ -5,7 +5,6 @@
 #include <cmath>
 
 #include "base/threads.h"
-#include "dense/ldl.h"
 #include "solve/request.h"
 
 namespace vx {
@@ -146,8 +145,11 @@ private:
         if (!r_.passes.forward) return;
         if (part < w_.groups && w_.places > 0) clear_carried(part);
         if (part >= w_.groups) collect(part);
-        sweep_.forward(solved(part), part < w_.groups && w_.places > 0 ? carried(part) : nullptr);
+        sweep_.forward(solved(part), part < w_.groups && w_.places > 0 ? carried(part) : nullptr, divides_at_once(part));
     }
+
+    /// Whether the forward step of each supernode ends with its pivots. Links between paths need what was there before.
+    bool divides_at_once(int part) const { return r_.passes.forward && r_.passes.diagonal && part < w_.groups && !r_.factor.files; }
 
     /// What the parts below do to the rows of a path.
     void collect(int path)
@@ -181,7 +183,8 @@ private:
 
     void finish(int part)
     {
-        if (r_.passes.diagonal) is_hermitian(r_.factor.type) ? divide_pivots<Mirrored>(part) : divide_pivots<Field<T>>(part);
+        if (r_.passes.diagonal && !divides_at_once(part))
+            for (const int s : solved(part)) sweep_.divide_pivots(s);
         if (r_.passes.root) divide_roots(part);
         if (r_.passes.backward) {
             // Lᴴ · x = y is Lᵀ · conj(x) = conj(y): the vector is conjugated, not the factor.
@@ -213,33 +216,6 @@ private:
     {
         for (int part = w_.groups; part < w_.parts(); ++part)
             if (w_.reach(group, part)) for_each_column(w_.supernodes(part), [&](int j) { carried(group)[w_.place[j]] = X(); });
-    }
-
-    template <class F> void divide_pivots(int part)
-    {
-        const int *const first = a_.first_column.data(), *const pivots = r_.factor.row_pivot.data();
-        X* const x = x_.data();
-        for (const int s : solved(part)) {
-            const Block<const T> d = r_.factor.template pivots<T>(a_, s);
-            const int start = first[s], width = first[s + 1] - start;
-            X* y = x + start;
-            if (width == 1) {                               // very sparse matrices have hardly others
-                divide(*y, F::diagonal(*d.data));
-                continue;
-            }
-            for_each_pivot(pivots + start, width,
-                [&](int k) { divide(y[k], F::diagonal(d(k, k))); },
-                [&](int k) {
-                    // D⁻¹ · b is the transpose of bᵀ · D⁻ᵀ.
-                    const PairPivot<F> pair(d(k, k), F::mirror(d(k + 1, k)), d(k + 1, k + 1));
-                    for (int c = 0; c < columns_; ++c) {
-                        T u = y[k].get(c), v = y[k + 1].get(c);
-                        pair.divide(u, v);
-                        y[k].set(c, u);
-                        y[k + 1].set(c, v);
-                    }
-                });
-        }
     }
 
     void divide_roots(int part)

@@ -33,10 +33,14 @@ public:
     }
 
     /// Ascending supernodes of one part. What they do to rows of other parts goes to `carried`, by SolveSchedule::place; null: nowhere.
-    void forward(std::span<const int> supernodes, X* carried) const;
+    /// pivots: followed by D⁻¹.
+    void forward(std::span<const int> supernodes, X* carried, bool pivots = false) const;
 
     /// The same supernodes, last to first. without_outside: links have brought in the rows of other parts.
     void backward(std::span<const int> supernodes, bool without_outside) const;
+
+    /// x_J := D⁻¹ · x_J
+    void divide_pivots(int s) const;
 
     /// Subtracts the product of `from` and the entries between parts in some rows; in transposed systems these rows are columns.
     void subtract_between(int first, int end, const X* from) const;
@@ -46,9 +50,10 @@ public:
     void backward(const Link& link) const;
 
 private:
-    /// pairs: t_.in_turn, which goes with L·D·Lᵀ alone. That leaves registers free.
-    template <bool pairs> void forward_all(std::span<const int> supernodes, X* carried) const;
+    /// pairs: t_.in_turn. That goes with L·D·Lᵀ alone, like pivots, which leaves registers free.
+    template <bool pairs, bool pivots> void forward_all(std::span<const int> supernodes, X* carried) const;
     template <bool pairs> void backward_all(std::span<const int> supernodes, bool without_outside) const;
+    template <class F> void divide_pivots_as(int s) const;
     void forward_wide(int s, X* carried) const;
     void backward_wide(int s, int below) const;
 
