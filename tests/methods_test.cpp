@@ -192,6 +192,34 @@ TEST(Methods, SolveForRightHandSidesOfAnySize)
         }
 }
 
+TEST(Methods, SolveWithMatricesOfAnySize)
+{
+    const auto A = grid<double>(12, 4.5);
+    std::vector<double> solution = waves<double>(A.n());
+    for (const int exponent : {-900, -540, 540, 900}) {
+        smat matrix = A.record;
+        std::vector<double> values(matrix.a, matrix.a + matrix.nnz), b(A.n());
+        for (double& v : values) v = std::ldexp(v, exponent);
+        matrix.a = values.data();
+        vec right = record(b), wanted = record(solution);
+        smat_vecmul(&right, &matrix, &wanted);
+        for (const char* kind : {"", "DIAG", "ILDLT_SP"})
+            for (const char* name : {"PCG", "BICGSTAB", "SQMR", "GMRES", "GMRESDR", "SYMMLQ", "MINRES"}) {
+                precon* const M = *kind ? precon_new_by_name(kind) : nullptr;
+                if (M) { ASSERT_NE(precon_setup(M, &matrix), 0); }
+                std::vector<double> x(A.n(), 1);
+                vec found = record(x);
+                solver* const s = solver_new(name);
+                solver_set_precon(s, M);
+                solver_solve(s, &matrix, &found, &right);
+                EXPECT_LE(s->residual, 1e-7) << name << " " << kind << ", 2^" << exponent;
+                for (std::size_t i = 0; i < x.size(); ++i) ASSERT_NEAR(x[i], solution[i], 1e-5) << name << " " << kind << ", 2^" << exponent;
+                solver_free(s);
+                if (M) precon_free(M, -1);
+            }
+    }
+}
+
 TEST(Methods, TellWhenNoNumbersCanHoldTheSolution)
 {
     for (const int exponent : {-600, 600}) {

@@ -26,6 +26,9 @@ template <class T> double unit_of(std::span<const T> b)
     return fits ? 1 : std::ldexp(1, std::ilogb(size));
 }
 
+/// The same for the values of a matrix: near most of them. Throws when one is no number.
+double unit_of(std::int64_t count, const double* a);
+
 template <class T> T dot(const std::vector<T>& x, const std::vector<T>& y) { return dot(std::int64_t(x.size()), x.data(), y.data()); }
 
 /// r := b - A x

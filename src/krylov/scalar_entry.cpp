@@ -168,19 +168,6 @@ template <class T> Entries<T> numbered(const Matrix& matrix, bool triangle, Spar
     return {own, rows.n, triangle, values};
 }
 
-/// A power of two near most values, when these are so large or small that squares don't exist; else 1. Throws when one is no number.
-double unit_of(std::int64_t count, const double* a)
-{
-    const double squares = square_norm(count, a);
-    if (squares > 1e-200 && squares < 1e200) return 1;
-    if (!is_finite(count, a)) throw Failure(ErrorClass::numerical, 0, "The matrix has entries that are no numbers.");
-    std::int64_t exponents = 0, values = 0;
-    for (std::int64_t k = 0; k < count; ++k)
-        if (a[k] != 0) exponents += std::ilogb(a[k]), ++values;
-    const int typical = values > 0 ? int(exponents / values) : 0;
-    return std::abs(typical) < 300 ? 1 : std::ldexp(1, typical);
-}
-
 /// Methods see residuals of their own. An outside optimiser knows better what he needs.
 bool is_accurate(const zema_pars& rules, double residual) { return optimiser() || residual <= std::max(1e-5, 10 * rules.tol); }
 

@@ -108,28 +108,51 @@ template <class T> void hand_over(std::span<const T> from, double factor, std::s
     if (std::ranges::all_of(from, exists)) std::ranges::transform(from, to.begin(), [factor](T value) { return value * factor; });
 }
 
+/// The preconditioner of A for A / unit.
+struct ScaledPreconditioner : precon {
+    ScaledPreconditioner(precon& M, double unit) : precon(M), inner(M), unit(unit)
+    {
+        solve = scaled<&precon::solve>;
+        if (solve_trans) solve_trans = scaled<&precon::solve_trans>;
+    }
+
+    template <auto slot> static vec* scaled(vec* y, precon* M, vec* x)
+    {
+        const auto& self = *static_cast<ScaledPreconditioner*>(M);
+        const vec* const found = (self.inner.*slot)(y, &self.inner, x);
+        if (!found) return nullptr;
+        const std::size_t numbers = std::size_t(y->n) * (y->is_complex ? 2 : 1);
+        std::transform(found->v, found->v + numbers, y->v, [&](double value) { return value * self.unit; });
+        return y;
+    }
+
+    precon& inner;
+    double unit;
+};
+
 /// The squares of very large and very small numbers don't exist: such a right-hand side is solved with a largest value near 1. When the method
-/// fails, x is still what it was.
+/// fails, x is still what it was. of_A: what A and M were divided by for the same reason.
 template <class T>
-Outcome solve_any_size(Method<T> method, const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
+Outcome solve_any_size(Method<T> method, const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options, double of_A)
 {
-    const double unit = optimiser() ? 1 : unit_of(b);
+    const double of_b = optimiser() ? 1 : unit_of(b), of_x = of_b / of_A;
     std::vector<T> right(b.begin(), b.end()), answer(x.begin(), x.end()), r(b.size());
     Options own = options;
-    if (unit != 1) {
-        for (T& value : right) value /= unit;
-        for (T& value : answer) value /= unit;
+    if (of_b != 1 || of_A != 1) {
+        for (T& value : right) value /= of_b;
+        for (T& value : answer) value /= of_x;
         find_residual<T>(A, answer, right, r);
         if (!std::isfinite(norm(r))) std::ranges::fill(answer, T(0));       // no first guess for such a b
-        if (options.criterion == 1) own.tolerance /= unit;                  // of the residual as it is
+        if (options.criterion == 1) own.tolerance /= of_b;                  // of the residual as it is
+        own.shift /= of_A;
     }
     std::vector<T> best = answer;
     vec best_record = view(std::span<T>(best));
     if (options.best) own.best = &best_record;
     const Outcome outcome = method(A, answer, right, M, own);
-    hand_over<T>(answer, unit, x);
-    if (options.best) hand_over<T>(best, unit, values<T>(*options.best).first(x.size()));
-    std::ranges::transform(x, answer.begin(), [unit](T value) { return value / unit; });        // without what x can't hold
+    hand_over<T>(answer, of_x, x);
+    if (options.best) hand_over<T>(best, of_x, values<T>(*options.best).first(x.size()));
+    std::ranges::transform(x, answer.begin(), [of_x](T value) { return value / of_x; });        // without what x can't hold
     return honest<T>(outcome, A, answer, right, own);
 }
 
@@ -145,7 +168,20 @@ template <class T> Outcome run(Method<T> method, const smat& A, vec& x, const ve
 {
     require(method, "This method takes real values only.");
     const RightSides right = right_side(x, b);
-    return solve_any_size<T>(method, entries<T>(A), values<T>(x), values_of<T>(right, b.n), M, options);
+    const Entries<T> own = entries<T>(A);
+    const auto solve = [&](const Operator<T>& of, precon* M, double unit) {
+        return solve_any_size<T>(method, of, values<T>(x), values_of<T>(right, b.n), M, options, unit);
+    };
+    const double unit = optimiser() ? 1 : unit_of(std::int64_t(own.rows.entries()) * (A.is_complex ? 2 : 1), A.a);
+    if (unit == 1) return solve(own, M, 1);
+    const Operator<T> scaled([=](std::span<const T> x, std::span<T> y) { multiply<T>(own, x, y, 1 / unit); },
+                             [=](std::span<const T> x, std::span<T> y) { multiply_transposed<T>(own, x, y, 1 / unit); });
+    if (!M) return solve(scaled, nullptr, unit);
+    ScaledPreconditioner fitting(*M, unit);
+    std::vector<T> one(x.n, T(1)), found(x.n);
+    precondition<T>(&fitting, one, found);
+    fitting.unit /= unit_of<T>(found);                  // some know sizes of their own, such as that of a least pivot
+    return solve(scaled, &fitting, unit);
 }
 
 Outcome run(const Methods& methods, smat* A, vec* x, vec* b, precon* M, solver* s, const Options& options)
