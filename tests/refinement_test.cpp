@@ -840,6 +840,11 @@ TEST(Refinement, IsNotNeededAfterNewValuesWhereTheMatrixIsGone)
         if (matrices > 1) EXPECT_GT(s.iparm(14), 0);
         else EXPECT_LT(residual(p, x, b), 1e-14);
     }
+    Solver exact(11);
+    exact.iparm(34) = 1;                        // forbids refinement
+    ASSERT_EQ(exact.call(12, before), 0);
+    ASSERT_EQ(exact.call(23, p, b, x), 0);
+    EXPECT_LT(residual(p, x, b), 1e-14);
 }
 
 TEST(Refinement, IteratesWithAnOlderFactor)

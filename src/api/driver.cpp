@@ -90,7 +90,7 @@ bool has_grown(const Analysis& analysis, const Factor& factor)
 }
 
 /// Whether a matching for older values let pivots grow until solutions lost most of their digits.
-bool is_outgrown(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
+bool has_lost_digits(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
     constexpr double much = 1e4;            // its square counts: entries of L grow like those of U
     const bool may_be = factor.summary.perturbed > 0 || largest_pivot(analysis, factor) > much;
@@ -112,6 +112,8 @@ private:
     void analyse();
     void factorize();
     bool factorize_as_analysed();
+    bool factorize_in_range(const Job& job, bool may_be_old);
+    bool is_outgrown() const;
     bool may_analyse_anew() const;
     void analyse_anew();
     void check_determinant();
@@ -242,23 +244,11 @@ bool Call::factorize_as_analysed()
                   .marks = r_.iparm(Parameter::marked_changes) > 0 ? r_.ja + analysis.entries : nullptr,
                   .threads = r_.iparm(Parameter::threads)};
     const bool may_be_old = !r_.analyses() && scaling && is_general(analysis.plan.type) && analysis.plan.schur == 0;
-    try {
-        vx::factorize(job, *slot.factor);
-        if (may_be_old && slot.factor->summary.perturbed > 0) follow_units(job, *slot.factor);
-    } catch (const Failure& failure) {
-        if (failure.kind != ErrorClass::numerical) throw;
-        if (!stays_in_range([&] { return follow_units(job, *slot.factor); })) {
-            if (may_analyse_anew()) return false;
-            if (!keep_in_range(job, *slot.factor)) throw;
-        }
-    }
+    if (!factorize_in_range(job, may_be_old)) return false;
     if (first && analysis.plan.prefers_diagonal && may_analyse_anew() && has_grown(analysis, *slot.factor)) return false;
-    const int left = slot.factor->summary.perturbed;
-    const bool matters = left > 0 ? !are_alike(left, slot.unavoidable) : !r_.solves() && !handle_->solves_see_matrix;
-    const bool other_values = may_be_old && slot.factor->matrix != handle_->matched;
-    const bool outgrown = other_values && matters && is_outgrown(r_.matrix(), analysis, *slot.factor, job.threads);
+    const bool outgrown = may_be_old && is_outgrown();
     if (outgrown && may_analyse_anew()) return false;
-    if (analysed_anew_) slot.unavoidable = left;
+    if (analysed_anew_) slot.unavoidable = slot.factor->summary.perturbed;
     if (is_singular(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads))) {
         slot.factor->holds = Factor::Holds::nothing;
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot,
@@ -275,6 +265,33 @@ bool Call::factorize_as_analysed()
     return_size();
     if (returns_order && r_.iparm(Parameter::pivot_order) == 1 && r_.type == -2) interchange(analysis, *slot.factor, r_.perm);
     return true;
+}
+
+/// may_be_old: whether the scaling may be that of other values. Returns false where another analysis may do what this one can't.
+bool Call::factorize_in_range(const Job& job, bool may_be_old)
+{
+    Factor& factor = *slot_->factor;
+    try {
+        vx::factorize(job, factor);
+        if (may_be_old && factor.summary.perturbed > 0) follow_units(job, factor);
+    } catch (const Failure& failure) {
+        if (failure.kind != ErrorClass::numerical) throw;
+        if (!stays_in_range([&] { return follow_units(job, factor); })) {
+            if (may_analyse_anew()) return false;
+            if (!keep_in_range(job, factor)) throw;
+        }
+    }
+    return true;
+}
+
+/// Whether the matching for older values costs solutions digits that matter: nobody refines them, or pivots were replaced that needn't be.
+bool Call::is_outgrown() const
+{
+    const Factor& factor = *slot_->factor;
+    const int replaced = factor.summary.perturbed;
+    const bool blind = analysis_->plan.exact || (!r_.solves() && !handle_->solves_see_matrix);
+    const bool matters = replaced > 0 ? !are_alike(replaced, slot_->unavoidable) : blind;
+    return matters && factor.matrix != handle_->matched && has_lost_digits(r_.matrix(), *analysis_, factor, r_.iparm(Parameter::threads));
 }
 
 /// Whether nothing but this factor depends on the analysis, and nothing but the matrix is needed for another one.

@@ -87,8 +87,8 @@ void reserve(Buffer<std::byte>& buffer, std::size_t bytes)
 }
 
 /// Puts the entries of the matrix into the factor when that is prepared for it; so it is from the second one with a scaling on.
-/// Else returns null.
-template <class F> const ColumnUpdates* enter(const Job& job, bool again, Factor& factor)
+/// Else returns null. Its loops are so short that their place in a cache line matters.
+template <class F> __attribute__((aligned(64))) const ColumnUpdates* enter(const Job& job, bool again, Factor& factor)
 {
     const Analysis& a = job.analysis;
     if (!again || !EntryTargets::suits(a, job.matrix.type)) {
