@@ -60,6 +60,9 @@ private:
 /// Columns that share one pass over the rows: what belongs to them stays in registers.
 template <class X> constexpr int most_columns = sizeof(X) <= 64 ? 8 : 4;
 
+/// Rows that make vectors of them worth their loads: short single columns go faster one by one.
+template <int C, class Rows> constexpr int worth_vectors = C == 1 ? 4 : Rows::rows;
+
 /// x(row i) -= Σ f(i, c) · y[c] for C columns, then for the rest with smaller ones
 template <int C, class T, class X> INLINE void push_blocks(Piece<T> f, const X* y, X* x)
 {
@@ -67,7 +70,7 @@ template <int C, class T, class X> INLINE void push_blocks(Piece<T> f, const X* 
     for (; f.columns >= C; f.columns -= C, f.values += C * f.stride, y += C) {
         int i = 0;
         if constexpr (Rows::rows > 0)
-            if (f.count >= Rows::rows) {
+            if (f.count >= worth_vectors<C, Rows>) {
                 typename Rows::Factor own[C];
                 #pragma GCC unroll 8
                 for (int c = 0; c < C; ++c) own[c] = Rows::factor(y[c]);
@@ -101,7 +104,7 @@ template <int C, class T, class X> INLINE void pull_blocks(Piece<T> f, X* y, con
         for (int c = 0; c < C; ++c) own[c] = y[c];
         int i = 0;
         if constexpr (Rows::rows > 0)
-            if (f.count >= Rows::rows) {
+            if (f.count >= worth_vectors<C, Rows>) {
                 typename Rows::Vector sum[C]{};
                 for (; i + Rows::rows <= f.count; i += Rows::rows) {
                     const auto source = Rows::factor(Rows::load(x, f.row + i));
