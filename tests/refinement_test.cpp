@@ -839,6 +839,12 @@ TEST(Refinement, IsNotNeededAfterNewValuesWhereTheMatrixIsGone)
         ASSERT_EQ(s.call(33, pattern, b, x), 0);
         if (matrices > 1) EXPECT_GT(s.iparm(14), 0);
         else EXPECT_LT(residual(p, x, b), 1e-14);
+        if (matrices > 1) continue;
+        ASSERT_EQ(s.call(12, before), 0);
+        ASSERT_EQ(s.call(33, pattern, b, x), 0);
+        ASSERT_EQ(s.call(23, p, b, x), 0);      // whose own solution is refined, but not the next one
+        ASSERT_EQ(s.call(33, pattern, b, x), 0);
+        EXPECT_LT(residual(p, x, b), 1e-14);
     }
     Solver exact(11);
     exact.iparm(34) = 1;                        // forbids refinement

@@ -289,7 +289,7 @@ bool Call::is_outgrown() const
 {
     const Factor& factor = *slot_->factor;
     const int replaced = factor.summary.perturbed;
-    const bool blind = analysis_->plan.exact || (!r_.solves() && !handle_->solves_see_matrix);
+    const bool blind = analysis_->plan.exact || !handle_->solves_see_matrix.value_or(r_.solves());
     const bool matters = replaced > 0 ? !are_alike(replaced, slot_->unavoidable) : blind;
     return matters && factor.matrix != handle_->matched && has_lost_digits(r_.matrix(), *analysis_, factor, r_.iparm(Parameter::threads));
 }

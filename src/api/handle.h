@@ -44,7 +44,7 @@ struct Handle {
     std::uint64_t matched = 0;          // the values that an analysis on its own was made for: see sparse/fingerprint.h
     std::shared_ptr<IterativeSolver> iterative;
     int room = 0;                       // matrix numbers go from 1 to this one
-    bool solves_see_matrix = false;     // the last phase 33 had it, so its solutions could be refined
+    std::optional<bool> solves_see_matrix;      // whether the last phase 33 had it, so that its solutions could be refined
     std::map<int, Slot> slots;
     std::shared_ptr<const NumberedStructure> numbered;     // made when a caller asks for it
 
