@@ -46,7 +46,7 @@ public:
 
 private:
     struct List { int start, length, elements, hash; };     // of a vertex: first elements, then neighbours; of an element: vertices
-    struct Size { int mark, degree; };          // of an element: mark - tag_ is what it has outside the pivot, if that isn't negative
+    struct Size { int mark, degree; };          // of an element: mark - tag_ is its part of the new one, or negative for none
     struct Link { int next, previous; };        // vertices of one degree form a ring with link_[n_ + degree]
 
     static constexpr int buckets = 512, is_pivot = -1;      // is_pivot: instead of the number of elements
@@ -67,7 +67,6 @@ private:
     bool is_marked(const List& list);
     void close_element(int p);
     void find_pivots();
-    std::vector<int> postorder();
     std::vector<int> numbering();
 
     const int n_;
@@ -77,7 +76,7 @@ private:
     std::vector<Size> size_;
     std::vector<int> weight_;                   // vertices that it stands for; 0: gone, negative: member of the new element
     std::vector<Link> link_;
-    std::vector<int> parent_;                   // what has absorbed a vertex or an element
+    std::vector<int> parent_;                   // what has absorbed a vertex or an element; n: nothing
     std::vector<int> pivots_;                   // in order
     Buffer<int> pool_;
     int end_;                                   // of the lists in the pool
@@ -92,7 +91,7 @@ private:
 };
 
 Elimination::Elimination(const Pattern& graph, double longest)
-    : n_(graph.n), left_(n_), list_(n_), size_(n_), weight_(n_, 1), link_(2 * std::size_t(n_) + 1), parent_(n_, -1),
+    : n_(graph.n), left_(n_), list_(n_), size_(n_), weight_(n_, 1), link_(2 * std::size_t(n_) + 1), parent_(n_, n_),
       pool_(space_for(graph)), end_(graph.entries()), next_(n_)
 {
     bucket_.fill(-1);
@@ -131,7 +130,7 @@ void Elimination::absorb(int i, int into)
 {
     parent_[i] = into;
     list_[i].length = 0;
-    size_[i].degree = -size_[i].degree;     // so that measure_elements() finds less than nothing
+    size_[i].degree = 0;                    // so that less than nothing lies outside any pivot
 }
 
 Ordering Elimination::order()
@@ -209,7 +208,7 @@ void Elimination::find_members(int p)
     }
 }
 
-/// Finds what the elements around have outside the new one. Those that it has absorbed get less than nothing.
+/// Finds which part of the new element the others around it have.
 void Elimination::measure_elements()
 {
     const int tag = tag_;
@@ -217,12 +216,8 @@ void Elimination::measure_elements()
     for (int k = 0; k < count_; ++k) {
         const int weight = weight_[members_[k]];            // negative
         const List& list = list_[members_[k]];
-        const int* const elements = entries(list);
-        for (int q = 0; q < list.elements; ++q) {
-            Size& size = sizes[elements[q]];
-            const int fresh = size.degree + tag, is_old = (size.mark - tag) >> 31;
-            size.mark += ((fresh - size.mark) & is_old) + weight;
-        }
+        const int *element = entries(list), *const end = element + list.elements;
+        for (; element != end; ++element) sizes[*element].mark = std::max(sizes[*element].mark, tag) - weight;
     }
 }
 
@@ -257,24 +252,20 @@ int Elimination::tidy(int i, int p)
     int degree = 0;
     unsigned hash = p;
     const auto keep = [&](int x, int size) {
-        const int kept = is_positive(size);
         degree += size;
-        hash += x & -kept;
+        hash += unsigned(x) * unsigned(size);               // equal lists have equal sizes
         *to = x;
-        to += kept;
+        to += is_positive(size);
     };
     for (; from != neighbours; ++from) {
-        const int mark = sizes[*from].mark;
-        if (mark == tag) {
-            absorb(*from, p);
-            sizes[*from].mark = 0;
-        }
-        keep(*from, positive(mark - tag));
+        const int outside = sizes[*from].degree - (sizes[*from].mark - tag);
+        if (outside == 0) absorb(*from, p);
+        keep(*from, positive(outside));
     }
     const int elements = int(to - begin);
     if (end - from > many) {
         for (; from != end; ++from)
-            if (const int u = *from, weight = weights[u]; weight > 0) degree += weight, hash += u, *to++ = u;
+            if (const int u = *from, weight = weights[u]; weight > 0) degree += weight, hash += unsigned(u) * unsigned(weight), *to++ = u;
     }
     for (; from != end; ++from) keep(*from, positive(weights[*from]));
     if (to == begin) {
@@ -358,45 +349,38 @@ void Elimination::find_pivots()
     }
 }
 
-/// Pivots in postorder of what absorbed them. The largest of several goes last, so that it can become one supernode with the next one.
-std::vector<int> Elimination::postorder()
-{
-    std::vector<int> child(n_, -1), sibling(n_, -1), largest(n_, -1), order;
-    for (int p = n_ - 1; p >= 0; --p) {
-        const int up = parent_[p];
-        if (list_[p].elements != is_pivot || up < 0) continue;
-        if (int& best = largest[up]; best < 0 || list_[p].hash > list_[best].hash) best = p;
-        sibling[p] = std::exchange(child[up], p);
-    }
-    order.reserve(pivots_.size());
-    std::vector<int> open;
-    for (int root = 0; root < n_; ++root) {
-        if (list_[root].elements != is_pivot || parent_[root] >= 0 || weight_[root] == 0) continue;
-        open.push_back(root);
-        while (!open.empty()) {
-            const int p = open.back();
-            if (child[p] == largest[p] && child[p] >= 0) child[p] = sibling[child[p]];
-            if (child[p] >= 0) open.push_back(std::exchange(child[p], sibling[child[p]]));
-            else if (largest[p] >= 0) open.push_back(std::exchange(largest[p], -1));
-            else order.push_back(p), open.pop_back();
-        }
-    }
-    return order;
-}
-
+/// Pivots in postorder of what absorbed them, each behind what went with it. The largest below another one comes right before it, so that
+/// both can become one supernode.
 std::vector<int> Elimination::numbering()
 {
+    struct Tree {
+        int own = 0, size = 0;              // vertices of the pivot, and with all below
+        int largest, front = 0;             // of the pivots right below
+        int before = 0, start = 0;          // vertices of trees below that have their places; where the tree starts
+    };
     find_pivots();
-    std::vector<int> place(n_), perm(n_);
+    std::vector<Tree> trees(n_ + 1, Tree{.largest = n_});       // the last one is above all that nothing has absorbed
+    for (int i = 0; i < n_; ++i) ++trees[list_[i].elements == is_pivot ? i : parent_[i]].own;
+    for (const int p : pivots_) {
+        Tree &tree = trees[p], &above = trees[parent_[p]];
+        above.size += tree.size += tree.own;
+        if (list_[p].hash >= above.front) above.front = list_[p].hash, above.largest = p;
+    }
+    for (int p = 0; p < n_; ++p)
+        if (Tree& above = trees[parent_[p]]; p != above.largest) trees[p].start = std::exchange(above.before, above.before + trees[p].size);
+    std::vector<int> perm(n_);
+    std::copy(last_.begin(), last_.end(), perm.end() - std::ptrdiff_t(last_.size()));
+    for (std::size_t k = pivots_.size(); k-- > 0;) {
+        const int p = pivots_[k];
+        Tree &tree = trees[p], &above = trees[parent_[p]];
+        tree.start += above.start + (p == above.largest ? above.before : 0);
+        perm[tree.start + tree.size - 1] = p;
+    }
     for (int i = 0; i < n_; ++i)
-        if (list_[i].elements != is_pivot) ++place[parent_[i]];
-    int end = 0;
-    for (const int p : postorder()) end += std::exchange(place[p], end) + 1;
-    for (const int i : last_) place[i] = end++;
-    for (int i = 0; i < n_; ++i)
-        if (list_[i].elements != is_pivot) perm[place[parent_[i]]++] = i;
-    for (int i = 0; i < n_; ++i)
-        if (list_[i].elements == is_pivot) perm[place[i]] = i;
+        if (list_[i].elements != is_pivot) {
+            Tree& tree = trees[parent_[i]];
+            perm[tree.start + tree.size - tree.own--] = i;
+        }
     return perm;
 }
 
