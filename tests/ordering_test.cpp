@@ -90,8 +90,11 @@ TEST(Ordering, NetworksGetNoNeedlessFill)
 /// Elements tell the columns of the factor exactly, but for rows that are set aside: these count as full.
 TEST(ApproximateDegree, TellsTheOperations)
 {
+    std::mt19937 random(4);
+    std::vector<std::pair<int, int>> edges;         // so much fill that the lists of elements take all their space
+    for (int v = 2; v < 3000; ++v) edges.insert(edges.end(), {{v, int(random() % (v / 2))}, {v, v / 2 + int(random() % (v - v / 2))}});
     std::vector<NamedGraph> graphs = every_kind_of_graph();
-    graphs.insert(graphs.end(), {{"cube", cube(12)}, {"square", square(70)}});
+    graphs.insert(graphs.end(), {{"cube", cube(12)}, {"square", square(70)}, {"random", from_edges(3000, edges)}});
     for (const auto& [name, graph] : graphs)
         for (const double longest : {double(graph.n), 3.0}) {
             SCOPED_TRACE(std::string(name) + ", longest " + std::to_string(longest));
