@@ -377,9 +377,9 @@ TEST(Solve, SinglePrecisionSurvivesReplacedPivotsBesideASchurComplement)
     solver.iparm(29) = 1;
     solver.iparm(38) = 3;
     ASSERT_EQ(solver.call(12, p), 0);
-    Vector b{-32 - 2e-3, -32 - 7e-17, 1620 - 2e-3 - 2e-11, -7e-17 - 2e-11, 5, 6, 7}, x;
+    Vector b{-32, -32 - 7e-17, -2e-3 - 2e-11, -7e-17, 5, 6, 7}, x;      // beside 1620 rounding would hide the small entries
     ASSERT_EQ(solver.call(33, p, b, x), 0);
-    expect_near(x, {1, 1, 1, 1, 5, 6, 7}, 1e-3);
+    expect_near(x, {1, 1, 0, 1, 5, 6, 7}, 1e-3);
     p.a[1] = std::numeric_limits<double>::quiet_NaN();
     EXPECT_EQ(solver.call(22, p), -4);
 }
