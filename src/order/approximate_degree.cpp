@@ -350,7 +350,7 @@ void Elimination::find_pivots()
 }
 
 /// Pivots in postorder of what absorbed them, each behind what went with it. The largest below another one comes right before it, so that
-/// both can become one supernode.
+/// both can become one supernode. Of equal ones it is the last vertex: others cost cont300 half as many refinement steps again.
 std::vector<int> Elimination::numbering()
 {
     struct Tree {
@@ -360,11 +360,15 @@ std::vector<int> Elimination::numbering()
     };
     find_pivots();
     std::vector<Tree> trees(n_ + 1, Tree{.largest = n_});       // the last one is above all that nothing has absorbed
-    for (int i = 0; i < n_; ++i) ++trees[list_[i].elements == is_pivot ? i : parent_[i]].own;
+    for (int i = 0; i < n_; ++i) {
+        const bool pivot = list_[i].elements == is_pivot;
+        ++trees[pivot ? i : parent_[i]].own;
+        if (!pivot || parent_[i] == n_) continue;
+        if (Tree& above = trees[parent_[i]]; list_[i].hash >= above.front) above.front = list_[i].hash, above.largest = i;
+    }
     for (const int p : pivots_) {
-        Tree &tree = trees[p], &above = trees[parent_[p]];
-        above.size += tree.size += tree.own;
-        if (list_[p].hash >= above.front) above.front = list_[p].hash, above.largest = p;
+        Tree& tree = trees[p];
+        trees[parent_[p]].size += tree.size += tree.own;
     }
     for (int p = 0; p < n_; ++p)
         if (Tree& above = trees[parent_[p]]; p != above.largest) trees[p].start = std::exchange(above.before, above.before + trees[p].size);
