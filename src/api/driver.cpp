@@ -82,10 +82,9 @@ template <class Work> bool stays_in_range(Work&& work)
     }
 }
 
-/// Whether values became much larger than those of the scaled matrix, or pivots too small.
-bool has_grown(const Analysis& analysis, const Factor& factor)
+/// Whether values became so much larger than those of the scaled matrix, or pivots too small.
+bool has_grown(const Analysis& analysis, const Factor& factor, double much)
 {
-    constexpr double much = 1e6;
     return factor.summary.perturbed > 0 || largest_pivot(analysis, factor) > much;
 }
 
@@ -93,8 +92,7 @@ bool has_grown(const Analysis& analysis, const Factor& factor)
 bool has_lost_digits(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
     constexpr double much = 1e4;            // its square counts: entries of L grow like those of U
-    const bool may_be = factor.summary.perturbed > 0 || largest_pivot(analysis, factor) > much;
-    return may_be && !fits_unaided(matrix, analysis, factor, threads);
+    return has_grown(analysis, factor, much) && !fits_unaided(matrix, analysis, factor, threads);
 }
 
 /// One call on its way through the phases.
@@ -245,7 +243,7 @@ bool Call::factorize_as_analysed()
                   .threads = r_.iparm(Parameter::threads)};
     const bool may_be_old = !r_.analyses() && scaling && is_general(analysis.plan.type) && analysis.plan.schur == 0;
     if (!factorize_in_range(job, may_be_old)) return false;
-    if (first && analysis.plan.prefers_diagonal && may_analyse_anew() && has_grown(analysis, *slot.factor)) return false;
+    if (first && analysis.plan.prefers_diagonal && may_analyse_anew() && has_grown(analysis, *slot.factor, 1e6)) return false;
     const bool outgrown = may_be_old && is_outgrown();
     if (outgrown && may_analyse_anew()) return false;
     if (analysed_anew_) slot.unavoidable = slot.factor->summary.perturbed;

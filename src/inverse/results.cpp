@@ -261,7 +261,10 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
         factor.better = found.from->analysis;
     }
     // Solves beside it need less than it does itself. But a second factor may be one of values in very different units.
-    if (wanted.schur) factor.rough = found.from || has_distant_units(factor) || (found.quality != Quality::sound && !has_sound_pivots(analysis, factor, found.determinant, {}));
+    if (wanted.schur) {
+        const auto is_sound = [&] { return found.quality == Quality::sound || has_sound_pivots(analysis, factor, found.determinant, {}); };
+        factor.rough = found.from || has_distant_units(factor) || !is_sound();
+    }
     factor.unmended = found.quality == Quality::wrong && !found.from ? replaced : 0;
     return found.quality != Quality::wrong;
 }
