@@ -139,6 +139,43 @@ TEST(Pivots, NeedNoDiagonalEntries)
     }
 }
 
+/// The temperatures of a plate that is heated at one edge: few of them are observed, so few have a diagonal entry. The equation of each
+/// point is a constraint.
+Problem controlled_plate(int type, int side)
+{
+    const int points = side * side, first_equation = points + side;
+    std::vector<Entry> entries;
+    for (int i = 0; i < first_equation + points; ++i) entries.push_back({i, i, i % 37 == 0 && i < points ? 1.0 : 0.0});
+    for (int i = 0; i < side; ++i) {
+        entries[points + i].value = 0.01;
+        entries.push_back({points + i, first_equation + i, -1});
+    }
+    for (int i = 0; i < points; ++i) {
+        entries.push_back({i, first_equation + i, 4});
+        const auto couple = [&](int j) { entries.insert(entries.end(), {{i, first_equation + j, -1}, {j, first_equation + i, -1}}); };
+        if ((i + 1) % side != 0) couple(i + 1);
+        if (i + side < points) couple(i + side);
+    }
+    return from_entries(type, first_equation + points, entries);
+}
+
+TEST(Pivots, OfControlledProcessesNeedFewSteps)
+{
+    for (const int type : {-2, -4, 6}) {
+        SCOPED_TRACE(type);
+        Problem p = controlled_plate(type, 60);
+        Solver solver(type);
+        const std::vector<double> wanted(std::size_t(p.n) * p.parts(), 1);
+        std::vector<double> b = p.times(wanted), x;
+        EXPECT_EQ(solver.call(11, p), 0);
+        EXPECT_EQ(solver.call(22, p), 0);
+        EXPECT_LT(solver.iparm(14), p.n / 3) << "replaced pivots";
+        EXPECT_EQ(solver.call(33, p, b, x), 0);
+        EXPECT_LE(solver.iparm(7), 2) << "steps";
+        EXPECT_LT(backward_error(p, x, b), 1e-10);
+    }
+}
+
 /// The first pivot is tiny. What is left of the last one, 2·(1 - between), drowns in the rounding errors that this causes.
 TEST(Pivots, DrownedInRoundingErrorsCountAsReplaced)
 {

@@ -1,11 +1,13 @@
 #include "order/pairing.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <limits>
 #include <numeric>
 
 #include "base/error.h"
+#include "order/matching.h"
 #include "sparse/group.h"
 #include "sparse/permutation.h"
 #include "sparse/values.h"
@@ -20,6 +22,34 @@ bool has_diagonal(const Matrix& matrix, int i)
     for (int k = matrix.rows.first(i); k < matrix.rows.end(i); ++k)
         if (matrix.rows.column(k) == i) return magnitude(matrix, k) > negligible;
     return false;
+}
+
+/// The first of the equations at the end that nothing but a diagonal entry is stored of.
+int find_bare_end(const Rows& rows)
+{
+    int first = rows.n;
+    while (first > 0 && rows.end(first - 1) - rows.first(first - 1) <= 1) --first;
+    return first;
+}
+
+/// The variables of each constraint. Those in the middle weigh most: discretized equations have their own unknown there.
+Weights prefer_middle(const Rows& rows, int split)
+{
+    struct Link { int variable, constraint; };
+    std::vector<Link> links;
+    for (int i = 0; i < split; ++i)
+        for (int k = rows.first(i); k < rows.end(i); ++k)
+            if (rows.column(k) >= split) links.push_back({i, rows.column(k) - split});
+    std::vector<Link> sorted(links.size());
+    const std::vector<int> start = distribute(rows.n - split, links, sorted, [](const Link& link) { return link.constraint; });
+
+    Weights weights{split, {start.begin(), start.end()}, Buffer<int>(links.size()), Buffer<double>(links.size())};
+    for (std::size_t k = 0; k < sorted.size(); ++k) {
+        const int first = start[sorted[k].constraint], last = start[sorted[k].constraint + 1] - 1;
+        weights.column[k] = sorted[k].variable;
+        weights.weight[k] = -std::abs(2.0 * int(k) - first - last) / (last - first + 1);
+    }
+    return weights;
 }
 
 } // namespace
@@ -38,6 +68,18 @@ std::vector<int> find_pairs(const Matrix& matrix, std::span<const int> matched_r
         partner[i] = j;
         partner[j] = i;
     }
+    return partner;
+}
+
+std::vector<int> pair_constraints(const Rows& rows)
+{
+    const int split = find_bare_end(rows), constraints = rows.n - split;
+    if (constraints > split || constraints < 0.9 * split) return {};
+    const Matching found = find_matching(prefer_middle(rows, split), std::vector<double>(split));
+    std::vector<int> partner(rows.n);
+    std::iota(partner.begin(), partner.end(), 0);
+    for (int i = 0; i < split; ++i)
+        if (found.row_of[i] >= 0) std::swap(partner[i], partner[split + found.row_of[i]]);
     return partner;
 }
 

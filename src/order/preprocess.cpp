@@ -282,6 +282,17 @@ Preprocessing look_at_diagonal(const Matrix& matrix, const Plan& plan)
     return result;
 }
 
+/// Pairs that are so likely that nobody has to ask for them, unless the order is given or has to meet other wishes.
+Preprocessing pair_without_values(const Rows& rows, const Plan& plan)
+{
+    const bool indefinite = is_symmetric(plan.type) && !is_positive(plan.type);
+    const bool free = plan.caller_order <= 0 && plan.schur == 0 && plan.block <= 1 && plan.dense_tail == 0;
+    Preprocessing result;
+    if (indefinite && free) result.partner = pair_constraints(rows);
+    result.paired_by_pattern = !result.partner.empty();
+    return result;
+}
+
 } // namespace
 
 std::shared_ptr<const Scaling> scaling_by(std::vector<double> row, std::vector<double> column)
@@ -294,8 +305,8 @@ double Scaling::log_product() const { return log_of_product(row) + log_of_produc
 
 Preprocessing preprocess(const Matrix& matrix, Plan plan)
 {
-    if (plan.matching == Plan::Matching::none) return {};
     return allocating(Area::ordering, [&] {
+        if (plan.matching == Plan::Matching::none) return pair_without_values(matrix.rows, plan);
         Preprocessing result = look_at_diagonal(matrix, plan);
         if (result.scaling) return result;
         Matching matching = match(matrix, plan, result.blocks);

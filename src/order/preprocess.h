@@ -28,6 +28,7 @@ struct Preprocessing {
     std::shared_ptr<const Scaling> scaling;
     std::optional<DiagonalBlocks> blocks{}; // if somebody looked for them: see separable_blocks()
     bool favours_diagonal = false;          // rows may have stayed where others would have given the columns more
+    bool paired_by_pattern = false;         // nobody looked at the values
 };
 
 /// Finds the heaviest matching of the leading block (without Schur equations) and, for symmetric types, its 1×1 and 2×2 pivots.

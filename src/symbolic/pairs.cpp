@@ -17,7 +17,7 @@ constexpr double usable = 0.01;         // smaller pivots would let the rest of 
 Pairs::Pairs(const Matrix& matrix, const Preprocessing& found)
     : partner_(found.partner), between_(partner_.size()), diagonal_(partner_.size()), matrix_(matrix), scaling_(found.scaling)
 {
-    if (partner_.empty()) return;
+    if (partner_.empty() || found.paired_by_pattern) return;        // no diagonal entry counts as usable then: pairs stay together
     const auto scale = [&](int i) { return scaling_ ? scaling_->row[i] : 1.0; };
     for (int i = 0; i < matrix.rows.n; ++i)
         for (int k = matrix.rows.first(i); k < matrix.rows.end(i); ++k) {
