@@ -172,6 +172,36 @@ TEST(Methods, SolveWhatTheyAreMadeFor)
     solves("GMRES, complex", solve_gmres, Matrix<Complex>(900, 30, false, turned));
 }
 
+TEST(Methods, ConjugateGradientsThatGoAlongWithAFactorAreTheUsualOnes)
+{
+    const auto A = grid<double>(50, 4.001);
+    smat matrix = A.record;
+    auto b = waves<double>(A.n());
+    vec br = record(b);
+    for (precon* const M : {precon_cholesky_create_param(0, 0.05), precon_ldlt_create_param(0, 0.05)}) {
+        ASSERT_TRUE(precon_setup(M, &matrix));
+        precon stranger = *M;                       // a class of which nothing is known
+        stranger.reserved1 = M;
+        stranger.solve = [](vec* y, precon* self, vec* x) { return precon_solve(y, static_cast<precon*>(self->reserved1), x); };
+        for (const int most : {1, 2, 6, 200}) {
+            SCOPED_TRACE(std::string(M->name) + ", " + std::to_string(most) + " steps");
+            std::vector<double> x[2], best[2];
+            int steps[2];
+            for (int k = 0; k < 2; ++k) {
+                x[k].assign(A.n(), 0.1);
+                best[k].assign(A.n(), 0);
+                vec xr = record(x[k]), bestr = record(best[k]);
+                steps[k] = solve_pcg_param(&matrix, &xr, &bestr, &br, k == 0 ? M : &stranger, most, most, 0, nullptr, 1e-10);
+            }
+            EXPECT_EQ(steps[0], steps[1]);
+            EXPECT_EQ(x[0], best[0]);
+            for (int i = 0; i < A.n(); ++i) ASSERT_NEAR(x[0][i], x[1][i], 1e-9) << i;
+            EXPECT_LT(residual(A, x[0], b), most == 200 ? 1e-9 : 10);
+        }
+        precon_free(M, -1);
+    }
+}
+
 TEST(Methods, SolveForRightHandSidesOfAnySize)
 {
     const auto A = grid<double>(12, 4.5);

@@ -1,46 +1,83 @@
 #include "krylov/progress.h"
+#include "krylov/scalar_ldl.h"
 
 namespace vx {
 
 namespace {
 
-/// Conjugate gradients from the residual r on.
+/// Conjugate gradients from the residual r on. The steps wait for the memory, so whatever can shares a pass over the vectors: x gets its share of a
+/// direction when this turns into the next one, and some factors do all that while they are applied.
 template <class T> class Descent {
 public:
-    Descent(const Operator<T>& A, precon* M, std::span<T> x, std::vector<T>& r)
-        : A_(A), M_(M), x_(x), r_(r), z_(r.size()), p_(r.size()), q_(r.size()) {}
+    Descent(const Operator<T>& A, precon* M, const ScalarLdl* factor, std::span<T> x, std::vector<T>& r)
+        : A_(A), M_(M), factor_(factor), x_(x), r_(r), z_(r.size()), p_(r.size()), q_(r.size())
+    {
+        if (factor_) descend();
+    }
 
     /// One step. Returns solved, or how the method broke down, which leaves x and r as they were.
     Status step()
     {
-        const auto n = std::int64_t(r_.size());
-        precondition<T>(M_, r_, z_);                                    // z = M⁻¹ r
-        const T rho = dot(r_, z_);                                      // ρ = r·z
+        const T rho = find_direction();                                 // ρ = r·M⁻¹ r
         if (is_useless(rho)) return broken_down_early;
-        const T beta = rho_ == T(0) ? T(0) : rho / rho_;
+        turn(rho_ == T(0) ? T(0) : rho / rho_);                         // x = x + α p, p = β p + M⁻¹ r
         rho_ = rho;
-        for_each_index(n, [&, beta](std::int64_t i) { p_[i] = beta * p_[i] + z_[i]; });      // p = β p + z
-        A_.multiply(p_, q_);                                            // q = A p
-        const T alpha = rho / dot(p_, q_);                              // α = ρ / p·q
+        const T alpha = rho / A_.multiply_and_dot(p_, q_);              // q = A p, α = ρ / p·q
         if (is_useless(alpha)) return broken_down;
-        square_ = sum(n, [&, alpha](std::int64_t i) {
-            x_[i] += alpha * p_[i];                                     // x = x + α p
-            r_[i] -= alpha * q_[i];                                     // r = r - α q
-            return std::norm(r_[i]);
-        });
+        alpha_ = alpha;
+        descend();                                                      // r = r - α q
         return solved;
     }
 
-    double square() const { return square_; }       // r·r after the last step
+    /// x gets what it is still to get.
+    void finish()
+    {
+        if (alpha_ == T(0)) return;
+        for_each_index(std::int64_t(x_.size()), [&](std::int64_t i) { x_[i] += alpha_ * p_[i]; });
+        alpha_ = 0;
+    }
+
+    double square() const { return lengths_.square; }       // r·r after the last step
 
 private:
+    T find_direction()
+    {
+        if (factor_) return lengths_.preconditioned;
+        precondition<T>(M_, r_, z_);
+        return dot(r_, z_);
+    }
+
+    void turn(T beta)
+    {
+        if constexpr (!is_complex_value<T>)
+            if (factor_) {
+                factor_->ascend(z_.data(), std::exchange(alpha_, 0), beta, p_.data(), x_.data());
+                return;
+            }
+        for_each_index(std::int64_t(x_.size()), [&, beta, alpha = std::exchange(alpha_, 0)](std::int64_t i) {
+            x_[i] += alpha * p_[i];
+            p_[i] = beta * p_[i] + z_[i];
+        });
+    }
+
+    void descend()
+    {
+        if constexpr (!is_complex_value<T>)
+            if (factor_) {
+                lengths_ = factor_->descend(alpha_, q_.data(), r_.data(), z_.data());
+                return;
+            }
+        lengths_.square = sum(std::int64_t(r_.size()), [&, alpha = alpha_](std::int64_t i) { return std::norm(r_[i] -= alpha * q_[i]); });
+    }
+
     const Operator<T>& A_;
     precon* M_;
+    const ScalarLdl* factor_;
     std::span<T> x_;
     std::vector<T>& r_;
     std::vector<T> z_, p_, q_;
-    T rho_ = 0;
-    double square_ = 0;
+    T rho_ = 0, alpha_ = 0;
+    ScalarLdl::Lengths lengths_{};
 };
 
 } // namespace
@@ -57,13 +94,17 @@ template <class T> Outcome solve_pcg(const Operator<T>& A, std::span<T> x, std::
     log::status("Norm of RHS:       %e", rhs_norm == 0 ? 1 : rhs_norm);
     log::status("Residual norm:     %e", r_norm);
 
-    const auto end = [&](int i, int status) { return progress.end(i, status, "rel. res."); };
-    if (progress.begin(r_norm)) return end(1, solved);
-    Descent<T> descent(A, M, x, r);
+    if (progress.begin(r_norm)) return progress.end(1, solved, "rel. res.");
+    Descent<T> descent(A, M, options.factor, x, r);
+    const auto end = [&](int i, int status) {
+        descent.finish();
+        return progress.end(i, status, "rel. res.");
+    };
     for (int i = 1; i < options.steps; ++i) {
         if (const Status status = descent.step()) return end(i, status);
         const double length = std::sqrt(descent.square());
         if (progress.step(length)) return end(i, solved);
+        if (options.best) descent.finish();
         if (progress.gives_up(length)) return end(i, stagnated);
         log::status("[PCG step %3d,  rel.res.: %.3e,  rate: %2.3f]", i, progress.last(), progress.rate());
     }
@@ -79,7 +120,7 @@ template <class T> Outcome solve_pcg2(const Operator<T>& A, std::span<T> x, std:
     find_residual<T>(A, x, b, r);
     progress.begin(norm(r));
 
-    Descent<T> descent(A, M, x, r);
+    Descent<T> descent(A, M, options.factor, x, r);
     const double enough = options.tolerance * std::sqrt(rhs_norm);
     int i = 0, status = solved;
     while (progress.last() > enough && status == solved) {
@@ -90,6 +131,7 @@ template <class T> Outcome solve_pcg2(const Operator<T>& A, std::span<T> x, std:
                         progress.rate() * progress.rate());
         }
     }
+    descent.finish();
     return progress.end(i, status, "rel. res.");
 }
 

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "base/vector.h"
 #include "krylov/preconditioner.h"
 #include "sparse/entries.h"
 
@@ -24,12 +25,24 @@ template <class T> struct Operator {
     /// The entries must stay where they are.
     Operator(const Entries<T>& A)
         : multiply([A](std::span<const T> x, std::span<T> y) { vx::multiply(A, x, y); }),
+          multiply_and_dot([A, reach = A.triangle ? reach(A.rows) : 0](std::span<const T> x, std::span<T> y) {
+              return vx::multiply_and_dot(A, x, y, reach);
+          }),
           multiply_transposed([A](std::span<const T> x, std::span<T> y) { vx::multiply_transposed(A, x, y); }) {}
-    Operator(Product multiply, Product transposed = {}) : multiply(std::move(multiply)), multiply_transposed(std::move(transposed)) {}
+    Operator(Product multiply, Product transposed = {})
+        : multiply(std::move(multiply)),
+          multiply_and_dot([product = this->multiply](std::span<const T> x, std::span<T> y) {
+              product(x, y);
+              return dot(std::int64_t(x.size()), x.data(), y.data());
+          }),
+          multiply_transposed(std::move(transposed)) {}
 
     Product multiply;               // y := A x
+    std::function<T(std::span<const T> x, std::span<T> y)> multiply_and_dot;    // the same; returns x·y
     Product multiply_transposed;    // y := Aᵀ x; QMR alone needs it
 };
+
+class ScalarLdl;
 
 struct Options {
     double tolerance = 1e-8;
@@ -41,6 +54,7 @@ struct Options {
     double shift = 0;               // SYMMLQ solves (A - shift I) x = b
     std::vector<double>* history = nullptr;             // gets the relative residual of each step
     int trial = 0;                  // SQMR gives up when x is still worse than zero after so many steps; 0: never
+    const ScalarLdl* factor = nullptr;                  // PCG: the preconditioner, if it is such a factor
 };
 
 /// What the criteria are called.

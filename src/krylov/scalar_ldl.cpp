@@ -66,10 +66,8 @@ template <class V, class Step> struct ScalarLdl::Growth {
 
 ScalarLdl::ScalarLdl(const Entries<double>& A, const Rules& rules)
 {
-    int longest = 0;                    // fill lies no further behind the diagonal than the entries that cause it
-    for (int i = 0; i < A.rows.n; ++i)
-        for (int k = A.rows.first(i); k < A.rows.end(i); ++k) longest = std::max(longest, A.rows.index[k] - i);
-    if (longest <= std::numeric_limits<std::uint16_t>::max()) factorize<std::uint16_t>(A, rules);
+    reach_ = reach(A.rows);             // fill lies no further behind the diagonal than the entries that cause it
+    if (reach_ <= std::numeric_limits<std::uint16_t>::max()) factorize<std::uint16_t>(A, rules);
     else factorize<int>(A, rules);
 }
 
@@ -158,30 +156,53 @@ std::int64_t ScalarLdl::entries() const
 
 namespace {
 
-/// On grids each row waits for the one before. What passes between them stays in a register, since the way through memory takes longer
-/// than all the rest.
-template <class V, class Step>
-VECTORIZED void solve(int n, const int* start, const Step* step, const V* value, const double* inverse, const double* x, double* y)
+// On grids each row waits for the one before. What passes between them stays in a register, since the way through memory takes longer
+// than all the rest. V and Step are those of the factor.
+
+constexpr int rows_at_once = 1024;      // fit into the fastest memory
+
+/// y := L⁻¹ x, with x(k) being asked for once, in order. Returns x·x and y·D⁻¹ y.
+template <class V, class Step, class Source>
+VECTORIZED ScalarLdl::Lengths sweep_down(int n, const int* start, const Step* step, const V* value, const double* inverse, int reach,
+                                         Source x, double* y)
 {
-    double passed = 0;
-    for (int k = 0; k < n; ++k) {                       // y = L⁻¹ x; until then y has what earlier rows add
-        double* const row = y + k;
-        const double own = x[k] + *row - passed;
-        int e = start[k];
-        const int end = start[k + 1];
-        passed = 0;
-        if (e < end && step[e] == 1) passed = value[e++] * own;
-        for (; e < end; ++e) row[step[e]] -= value[e] * own;
-        *row = own;
+    ScalarLdl::Lengths all{};
+    double before = 0, weight = 0;                      // the last value, and what times it the next row gets
+    for (int first = 0, clear = 0; first < n; first += rows_at_once) {
+        const int end = std::min(first + rows_at_once, n), reached = int(std::min<std::int64_t>(n, std::int64_t(end) + reach));
+        std::fill(y + clear, y + reached, 0);
+        clear = reached;
+        ScalarLdl::Lengths part{};
+        for (int k = first; k < end; ++k) {             // y has what earlier rows add
+            double* const row = y + k;
+            const double given = x(k), own = given + *row - weight * before;
+            int e = start[k];
+            const int stop = start[k + 1];
+            weight = e < stop && step[e] == 1 ? value[e++] : 0;
+            for (; e < stop; ++e) row[step[e]] -= value[e] * own;
+            *row = before = own;
+            part.square += given * given;
+            part.preconditioned += own * own * inverse[k];
+        }
+        all.square += part.square;
+        all.preconditioned += part.preconditioned;
     }
-    passed = 0;
-    for (int k = n; k-- > 0;) {                         // y = L⁻ᵀ D⁻¹ y
+    return all;
+}
+
+/// y := L⁻ᵀ D⁻¹ y; done(k, value) gets each value, the last one first.
+template <class V, class Step, class Done>
+VECTORIZED void sweep_up(int n, const int* start, const Step* step, const V* value, const double* inverse, double* y, Done done)
+{
+    double before = 0;
+    for (int k = n; k-- > 0;) {
         double* const row = y + k;
         int e = start[k];
         const int end = start[k + 1];
         const double next = e < end && step[e] == 1 ? value[e++] : 0;
         const double sum = sparse_dot<1>(value + e, step + e, end - e, row)[0];
-        *row = passed = *row * inverse[k] - sum - next * passed;
+        *row = before = *row * inverse[k] - sum - next * before;
+        done(k, before);
     }
 }
 
@@ -201,11 +222,38 @@ ScalarLdl factorized(const precon& M, const smat& A, const char* name, const cha
 
 } // namespace
 
-void ScalarLdl::apply(const vec& x, vec& y) const
+template <class Source> ScalarLdl::Lengths ScalarLdl::down(Source x, double* y) const
+{
+    return std::visit([&](const auto& upper) {
+        return sweep_down(int(inverse_.size()), upper.start.data(), upper.step.data(), upper.value.data(), inverse_.data(), reach_,
+                          x, y);
+    }, upper_);
+}
+
+template <class Done> void ScalarLdl::up(double* y, Done done) const
 {
     std::visit([&](const auto& upper) {
-        solve(int(inverse_.size()), upper.start.data(), upper.step.data(), upper.value.data(), inverse_.data(), x.v, y.v);
+        sweep_up(int(inverse_.size()), upper.start.data(), upper.step.data(), upper.value.data(), inverse_.data(), y, done);
     }, upper_);
+}
+
+void ScalarLdl::apply(const vec& x, vec& y) const
+{
+    down([x = x.v](int k) INLINED { return x[k]; }, y.v);
+    up(y.v, [](int, double) INLINED {});
+}
+
+ScalarLdl::Lengths ScalarLdl::descend(double alpha, const double* q, double* r, double* y) const
+{
+    return down([=](int k) INLINED { return r[k] -= alpha * q[k]; }, y);
+}
+
+void ScalarLdl::ascend(double* y, double alpha, double beta, double* p, double* x) const
+{
+    up(y, [=](int k, double z) INLINED {
+        x[k] += alpha * p[k];
+        p[k] = beta * p[k] + z;
+    });
 }
 
 IncompleteCholesky::IncompleteCholesky(precon& M, const smat& A) : ScalarLdl(factorized(M, A, "ICHOL", "ICHOL", "Cholesky", true)) {}

@@ -21,7 +21,16 @@ public:
 
     ScalarLdl(const Entries<double>& A, const Rules& rules);
 
-    void apply(const vec& x, vec& y) const;             // y := (L D Lᵀ)⁻¹ x, from a zero y
+    void apply(const vec& x, vec& y) const;             // y := (L D Lᵀ)⁻¹ x
+
+    // The same in two steps that do the rest of a step of conjugate gradients on the way.
+
+    struct Lengths { double square, preconditioned; };
+    /// r := r - α q, y := L⁻¹ r. Returns r·r and r·(L D Lᵀ)⁻¹ r.
+    Lengths descend(double alpha, const double* q, double* r, double* y) const;
+    /// x := x + α p, p := β p + L⁻ᵀ D⁻¹ y. y is lost.
+    void ascend(double* y, double alpha, double beta, double* p, double* x) const;
+
     std::int64_t entries() const;                       // of L without its diagonal
     const LdlCounts& counts() const { return counts_; }
 
@@ -37,10 +46,13 @@ private:
     template <class Step> void factorize(const Entries<double>& A, const Rules& rules);
     template <class V, class Step> bool eliminate(const Entries<double>& A, const Rules& rules);
     template <class V, class Step> double gather(int k, const Entries<double>& A, Growth<V, Step>& growth) const;
+    template <class Source> Lengths down(Source x, double* y) const;
+    template <class Done> void up(double* y, Done done) const;
     double checked(double d, int k, const Rules& rules);
 
     std::variant<Upper<float, std::uint16_t>, Upper<float, int>, Upper<double, std::uint16_t>, Upper<double, int>> upper_;
     LargeVector<double> inverse_;                               // of D
+    int reach_ = 0;                                             // no entry lies further behind the diagonal
     LdlCounts counts_;
 };
 

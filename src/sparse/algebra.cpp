@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/vector.h"
 #include "sparse/arrange.h"
 #include "sparse/combine.h"
 #include "sparse/elementwise.h"
@@ -28,21 +29,33 @@ template <class T> VECTORIZED void multiply_rows(const Entries<T>& A, const T* x
     }
 }
 
-/// y holds zeros. Row i is complete when all rows before it have added what they have in its column.
-template <class T> VECTORIZED void multiply_triangle(const Entries<T>& A, const T* x, T* y)
+/// y := A x for a triangle with nothing further behind the diagonal than `reach`; returns x·y. Row i is complete when all rows before it have added
+/// what they have in its column. Zeros are written to y just before they are needed: they would have left the fast memory.
+template <class T> VECTORIZED T multiply_triangle(const Entries<T>& A, const T* x, T* y, int reach)
 {
-    for (int i = 0; i < A.rows.n; ++i) {
-        T sum = y[i];
-        const T own = x[i];
-        const int first = A.rows.first(i);
-        fetch_later_rows(A.values + first, A.rows.index + first);
-        for (int k = first, end = A.rows.end(i); k < end; ++k) {
-            const int j = A.rows.index[k];
-            sum = add_product(A.values[k], x[j], sum);
-            y[j] = add_product(A.values[k], own, y[j]);         // that of the diagonal entry is replaced below
+    constexpr int rows_at_once = 512;
+    const int n = A.rows.n;
+    T product{};
+    for (int begin = 0, clear = 0; begin < n; begin += rows_at_once) {
+        const int stop = std::min(begin + rows_at_once, n);
+        for (const int reached = reach < n - stop ? stop + reach : n; clear < reached; ++clear) y[clear] = T();
+        T part{};
+        for (int i = begin; i < stop; ++i) {
+            T sum = y[i];
+            const T own = x[i];
+            const int first = A.rows.first(i);
+            fetch_later_rows(A.values + first, A.rows.index + first);
+            for (int k = first, end = A.rows.end(i); k < end; ++k) {
+                const int j = A.rows.index[k];
+                sum = add_product(A.values[k], x[j], sum);
+                y[j] = add_product(A.values[k], own, y[j]);         // that of the diagonal entry is replaced below
+            }
+            y[i] = sum;
+            part = add_product(own, sum, part);
         }
-        y[i] = sum;
+        product += part;
     }
+    return product;
 }
 
 template <class T> VECTORIZED void add_columns(const Entries<T>& A, const T* x, T* y, double alpha)
@@ -94,15 +107,29 @@ template <class T, class Keep> Sparse<T> chosen(const Entries<T>& A, bool triang
 
 } // namespace
 
+int reach(const Rows& rows)
+{
+    int result = 0;
+    for (int i = 0; i < rows.n; ++i)
+        for (int k = rows.first(i), end = rows.end(i); k < end; ++k) result = std::max(result, rows.column(k) - i);
+    return result;
+}
+
 template <class T> void multiply(const Entries<T>& A, std::span<const T> x, std::span<T> y, double alpha, double beta)
 {
     if (!A.triangle) return multiply_rows(A, x.data(), y.data(), alpha, beta);
-    LargeVector<T> own(beta != 0 ? y.size() : 0, T());
+    LargeVector<T> own(beta != 0 ? y.size() : 0);
     const std::span<T> sums = beta != 0 ? own : y;
-    if (beta == 0) std::fill(y.begin(), y.end(), T());
-    multiply_triangle(A, x.data(), sums.data());
+    multiply_triangle(A, x.data(), sums.data(), A.rows.n);
     if (beta != 0 || alpha != 1)
         for (std::size_t i = 0; i < y.size(); ++i) y[i] = combined(sums[i], alpha, y[i], beta);
+}
+
+template <class T> T multiply_and_dot(const Entries<T>& A, std::span<const T> x, std::span<T> y, int reach)
+{
+    if (A.triangle) return multiply_triangle(A, x.data(), y.data(), reach);
+    multiply(A, x, y);
+    return dot(std::int64_t(x.size()), x.data(), y.data());
 }
 
 template <class T> void multiply_transposed(const Entries<T>& A, std::span<const T> x, std::span<T> y, double alpha, double beta)
@@ -326,6 +353,7 @@ Sparse<Complex> complex_form(const Entries<double>& A)
 
 #define VX_FOR(T)                                                                                                              \
     template void multiply(const Entries<T>&, std::span<const T>, std::span<T>, double, double);                               \
+    template T multiply_and_dot(const Entries<T>&, std::span<const T>, std::span<T>, int);                                     \
     template void multiply_transposed(const Entries<T>&, std::span<const T>, std::span<T>, double, double);                    \
     template Sparse<T> copy(const Entries<T>&);                                                                                \
     template Sparse<T> sorted_copy(const Rows&, bool, const T*);                                                               \

@@ -12,7 +12,13 @@ namespace vx {
 /// y := alpha A x + beta y; with beta = 0 nothing is read from y. Row sums run in stored order with fused multiply-adds.
 template <class T> void multiply(const Entries<T>& A, std::span<const T> x, std::span<T> y, double alpha = 1, double beta = 0);
 
-/// The same with the transposed matrix.
+/// How far behind the diagonal entries lie; 0 when none does.
+int reach(const Rows& rows);
+
+/// y := A x for a square matrix. Returns x·y, which takes hardly more time. reach: no entry lies further behind the diagonal.
+template <class T> T multiply_and_dot(const Entries<T>& A, std::span<const T> x, std::span<T> y, int reach);
+
+/// The same as multiply() with the transposed matrix.
 template <class T> void multiply_transposed(const Entries<T>& A, std::span<const T> x, std::span<T> y, double alpha = 1, double beta = 0);
 
 template <class T> Sparse<T> copy(const Entries<T>& A);

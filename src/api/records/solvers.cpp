@@ -11,6 +11,7 @@
 
 #include "api/export.h"
 #include "krylov/progress.h"
+#include "krylov/scalar_ldl.h"
 #include "krylov/sweeps.h"
 
 using namespace vx;
@@ -136,17 +137,20 @@ template <class T>
 Outcome solve_any_size(Method<T> method, const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options, double of_A)
 {
     const double of_b = optimiser() ? 1 : unit_of(b), of_x = of_b / of_A;
-    std::vector<T> right(b.begin(), b.end()), answer(x.begin(), x.end()), r(b.size());
+    std::vector<T> scaled, answer(x.begin(), x.end()), best;
     Options own = options;
     if (of_b != 1 || of_A != 1) {
-        for (T& value : right) value /= of_b;
+        scaled.assign(b.begin(), b.end());
+        for (T& value : scaled) value /= of_b;
         for (T& value : answer) value /= of_x;
-        find_residual<T>(A, answer, right, r);
+        std::vector<T> r(b.size());
+        find_residual<T>(A, answer, scaled, r);
         if (!std::isfinite(norm(r))) std::ranges::fill(answer, T(0));       // no first guess for such a b
         if (options.criterion == 1) own.tolerance /= of_b;                  // of the residual as it is
         own.shift /= of_A;
     }
-    std::vector<T> best = answer;
+    const std::span<const T> right = scaled.empty() ? b : scaled;
+    if (options.best) best = answer;
     vec best_record = view(std::span<T>(best));
     if (options.best) own.best = &best_record;
     const Outcome outcome = method(A, answer, right, M, own);
@@ -154,6 +158,19 @@ Outcome solve_any_size(Method<T> method, const Operator<T>& A, std::span<T> x, s
     if (options.best) hand_over<T>(best, of_x, values<T>(*options.best).first(x.size()));
     std::ranges::transform(x, answer.begin(), [of_x](T value) { return value / of_x; });        // without what x can't hold
     return honest<T>(outcome, A, answer, right, own);
+}
+
+/// What M knows of a matrix of this order when conjugate gradients can go along with it.
+template <class State> const ScalarLdl* factor_in(const precon* M, unsigned n)
+{
+    const auto* const state = kept<State>(M);
+    return state && state->length == n ? state : nullptr;
+}
+const ScalarLdl* scalar_factor(const precon* M, unsigned n)
+{
+    if (M && M->solve == precon_cholesky_apply) return factor_in<IncompleteCholesky>(M, n);
+    if (M && M->solve == precon_ldlt_apply) return factor_in<IncompleteLdl>(M, n);
+    return nullptr;
 }
 
 /// What b holds, or held before solutions took its place.
@@ -164,7 +181,7 @@ template <class T> std::span<const T> values_of(const RightSides& b, unsigned n)
 
 RightSides right_side(const vec& x, const vec& b) { return {std::int64_t(b.n) * (b.is_complex ? 2 : 1), b.v, x.v}; }
 
-template <class T> Outcome run(Method<T> method, const smat& A, vec& x, const vec& b, precon* M, const Options& options)
+template <class T> Outcome run(Method<T> method, const smat& A, vec& x, const vec& b, precon* M, Options options)
 {
     require(method, "This method takes real values only.");
     const RightSides right = right_side(x, b);
@@ -173,7 +190,10 @@ template <class T> Outcome run(Method<T> method, const smat& A, vec& x, const ve
         return solve_any_size<T>(method, of, values<T>(x), values_of<T>(right, b.n), M, options, unit);
     };
     const double unit = optimiser() ? 1 : unit_of(std::int64_t(own.rows.entries()) * (A.is_complex ? 2 : 1), A.a);
-    if (unit == 1) return solve(own, M, 1);
+    if (unit == 1) {
+        options.factor = scalar_factor(M, x.n);
+        return solve(own, M, 1);
+    }
     const Operator<T> scaled([=](std::span<const T> x, std::span<T> y) { multiply<T>(own, x, y, 1 / unit); },
                              [=](std::span<const T> x, std::span<T> y) { multiply_transposed<T>(own, x, y, 1 / unit); });
     if (!M) return solve(scaled, nullptr, unit);
