@@ -53,8 +53,9 @@ public:
     /// Whether equations hold to ten digits, however little they say about the unknowns.
     bool fits_unaided()
     {
-        sizes_ = fitted_to(matrix_, 6);
-        change();
+        for (int pass = 0; pass < 6 && !fit_sizes(sizes_, matrix_, 1);) ++pass;     // mostly the scaling fits the new values, too
+        multiply_random();
+        solve_leading();
         return misfit(leading_, true) <= (single_ ? 1e-3 : 1e-10);
     }
 
@@ -77,8 +78,7 @@ private:
     /// Of a random x when F⁻¹·A is applied: its norm and its part along x, in the units of the unknowns.
     double change()
     {
-        choose(0, leading_);
-        product_.multiply(1, x_.data(), b_.data());
+        multiply_random();
         const Buffer<double> exact(x_);
         solve_leading();
         double trace = 0, square = 0;
@@ -88,6 +88,13 @@ private:
             square += change * change;
         }
         return std::abs(trace) + std::sqrt(square);
+    }
+
+    /// b := A·x for a random x whose Schur equations are 0.
+    void multiply_random()
+    {
+        choose(0, leading_);
+        product_.multiply(1, x_.data(), b_.data());
     }
 
     double schur_misfit(bool has_sizes)

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <utility>
+
+#include "base/vectorized.h"
 
 namespace vx {
 
@@ -14,15 +17,30 @@ std::vector<double> inverse(std::vector<double> factors)
     return factors;
 }
 
+/// largest: what they leave of the largest entries. Returns whether that is about 1 everywhere.
+VECTORIZED bool adjust(std::vector<double>& sizes, const std::vector<double>& largest)
+{
+    double* const size = sizes.data();
+    const double* const left = largest.data();
+    std::int64_t far = 0;
+    for (std::size_t i = 0, count = sizes.size(); i < count; ++i) {
+        const double factor = left[i] > 0 ? left[i] : 1;
+        size[i] *= std::sqrt(factor);
+        far += !((factor > 0.25) & (factor < 4));
+    }
+    return far == 0;
+}
+
 Sizes all_equal(int n) { return {std::vector<double>(n, 1), std::vector<double>(n, 1)}; }
 
 } // namespace
 
-void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes)
+bool fit_sizes(Sizes& sizes, const Matrix& matrix, int passes)
 {
     const Rows& rows = matrix.rows;
     const bool triangle = is_symmetric(matrix.type);
     std::vector<double> row(rows.n), column(rows.n), inverse(rows.n);
+    bool fit = false;
     for (; passes > 0; --passes) {
         std::ranges::fill(row, 0);
         std::ranges::fill(column, 0);
@@ -42,11 +60,9 @@ void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes)
             }
         });
         if (triangle) column = row;
-        for (int i = 0; i < rows.n; ++i) {
-            if (row[i] > 0) sizes.row[i] *= std::sqrt(row[i]);
-            if (column[i] > 0) sizes.column[i] *= std::sqrt(column[i]);
-        }
+        fit = adjust(sizes.row, row) & adjust(sizes.column, column);
     }
+    return fit;
 }
 
 Sizes fitted_to(const Matrix& matrix, int passes)
