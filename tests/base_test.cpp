@@ -5,13 +5,12 @@
 #include <future>
 #include <thread>
 
-#include <sys/resource.h>
-
 #include "base/buffer.h"
 #include "base/error.h"
 #include "base/log.h"
 #include "base/threads.h"
 #include "sparse/group.h"
+#include "support/exhaustion.h"
 
 using namespace vx;
 
@@ -109,12 +108,7 @@ TEST(Team, SharesWorkAmongThreadsThatWaitForIt)
 /// Uses up the address space and begins a parallel region.
 void work_without_memory()
 {
-    const rlimit none{0, 0};
-    setrlimit(RLIMIT_AS, &none);
-    void* volatile taken;
-    for (std::size_t size = 1 << 20; size >= 16; size /= 2)
-        do taken = std::malloc(size);
-        while (taken);
+    test::use_up_memory();
     std::atomic<int> working{0};
     on_team(4, [&] { ++working; });
     if (working == 1) std::_Exit(7);

@@ -12,6 +12,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "support/exhaustion.h"
 #include "support/solver.h"
 #include "vextral.h"
 
@@ -237,6 +238,28 @@ TEST(Concurrency, LookingForRoomForBlasEnds)
         ASSERT_EQ(s.call(23, p, b, x), 0);
         EXPECT_LT(residual(p, x, b), 1e-12);
     }).join();
+}
+
+/// For the first solve that is worth a team where those before it were not.
+void solve_without_memory()
+{
+    Problem p = cube(2, 14);
+    Vector few(p.n, 1), many(4 * few.size(), 1), x(many.size());
+    Solver s(2, 2);
+    if (s.call(13, p, few, x) != 0) std::_Exit(1);
+    std::thread([&] {
+        use_up_memory();
+        std::_Exit(s.call(33, p, many, x) == -2 ? 7 : 2);
+    }).join();
+}
+
+TEST(Concurrency, SolvesForManyColumnsReturnWhereThereIsNoMemory)
+{
+#if defined(__SANITIZE_ADDRESS__) || defined(__clang__)
+    GTEST_SKIP() << "the sanitizer needs the address space";
+#endif
+    GTEST_FLAG_SET(death_test_style, "threadsafe");         // a mere fork would solve on one thread
+    EXPECT_EXIT(solve_without_memory(), testing::ExitedWithCode(7), "");
 }
 
 } // namespace

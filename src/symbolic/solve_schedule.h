@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -64,13 +65,14 @@ class LateSchedule {
 public:
     const SolveSchedule& of(const Analysis& analysis)
     {
-        std::call_once(made_, [&] { schedule_ = schedule_solves(analysis); });
-        return schedule_;
+        const std::lock_guard lock(mutex_);         // std::call_once would end the process when there is no memory
+        if (!schedule_) schedule_ = schedule_solves(analysis);
+        return *schedule_;
     }
 
 private:
-    std::once_flag made_;
-    SolveSchedule schedule_;
+    std::mutex mutex_;
+    std::optional<SolveSchedule> schedule_;
 };
 
 /// Runs of supernodes for one thread that goes through them in order: nothing is summed up apart. first: of each run, and the end.
