@@ -226,7 +226,7 @@ TEST(Methods, SolveWithMatricesOfAnySize)
 {
     const auto A = grid<double>(12, 4.5);
     std::vector<double> solution = waves<double>(A.n());
-    for (const int exponent : {-900, -540, 540, 900}) {
+    for (const int exponent : {-900, -540, -300, 300, 540, 900}) {
         smat matrix = A.record;
         std::vector<double> values(matrix.a, matrix.a + matrix.nnz), b(A.n());
         for (double& v : values) v = std::ldexp(v, exponent);

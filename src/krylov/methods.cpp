@@ -19,13 +19,13 @@ void set_optimiser(OptimiserCallback wanted) { callback.store(wanted, std::memor
 double unit_of(std::int64_t count, const double* a)
 {
     const double squares = square_norm(count, a);
-    if (squares > 1e-200 && squares < 1e200) return 1;
+    if (squares > 1e-100 && squares < 1e100) return 1;
     if (!is_finite(count, a)) throw Failure(ErrorClass::numerical, 0, "The matrix has entries that are no numbers.");
     std::int64_t exponents = 0, values = 0;
     for (std::int64_t k = 0; k < count; ++k)
         if (a[k] != 0) exponents += std::ilogb(a[k]), ++values;
     const int typical = values > 0 ? int(exponents / values) : 0;
-    return std::abs(typical) < 300 ? 1 : std::ldexp(1, typical);
+    return std::abs(typical) < 150 ? 1 : std::ldexp(1, typical);
 }
 
 void log_vector(double largest, std::span<const double> shown)

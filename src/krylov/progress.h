@@ -18,11 +18,11 @@ template <class T> double largest(std::span<const T> x)
 }
 template <class T> double largest(const std::vector<T>& x) { return largest(std::span<const T>(x)); }
 
-/// A power of two near the largest value of b where this is so large or small that its square is out of reach; else 1.
+/// A power of two near the largest value of b where this is so large or small that its square, times that of a matrix, is out of reach; else 1.
 template <class T> double unit_of(std::span<const T> b)
 {
     const double size = largest(b);
-    const bool fits = size == 0 || !std::isfinite(size) || (size > 1e-100 && size < 1e100);
+    const bool fits = size == 0 || !std::isfinite(size) || (size > 1e-50 && size < 1e50);
     return fits ? 1 : std::ldexp(1, std::ilogb(size));
 }
 
