@@ -214,6 +214,16 @@ TEST(Multigrid, KeepsAnExactSolution)
     EXPECT_LT(residual(larger.get(), y, c), 0.5);
 }
 
+TEST(Multigrid, ASingleLevelUsesTheSymmetry)
+{
+    // A general factor of this saddle point problem loses too many digits.
+    const Matrix A = matrix(1, 5, {0, 3, 5, 7, 7, 7}, {0, 3, 4, 3, 4, 2, 3}, {1e-7, 2, 2, 3, 3, 0.01, 1});
+    const Preconditioner M(precon_new_by_name("AML"));
+    ASSERT_EQ(precon_setup(M.get(), A.get()), 1);
+    const Vector b = vector({1, 2, 3, 4, 5}), x(precon_solve(nullptr, M.get(), b.get()));
+    EXPECT_LT(residual(A.get(), x, b), 1e-6);
+}
+
 TEST(Multigrid, IteratesCycles)
 {
     const Matrix A = grid(40, 4, false);

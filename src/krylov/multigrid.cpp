@@ -57,7 +57,7 @@ void split(Grid& grid, const Entries<double>& A, int fine_points, bool all)
 
 // ---- What all methods share ---------------------------------------------------------------------------------------------------
 
-Hierarchy::Hierarchy(const Entries<double>& A, const aml_params& settings, bool keep_triangle) : settings_(settings)
+Hierarchy::Hierarchy(const Entries<double>& A, const aml_params& settings, bool keep_triangle) : settings_(settings), given_(A)
 {
     Grid& first = grids_.emplace_back();
     const bool changes = A.triangle && !keep_triangle;
@@ -80,7 +80,7 @@ void Hierarchy::build(std::size_t levels, std::size_t smallest, const char* summ
     }
     log::empty_line();
     log::status("Factorizing coarse grid matrix ...");
-    exact_ = std::make_unique<ExactFactor<double>>(grids_.back().A, 1);
+    exact_ = std::make_unique<ExactFactor<double>>(grids_.size() > 1 ? grids_.back().A : given_, 1);
     if (exact_->error() != 0) throw Failure(ErrorClass::numerical, 0, "The matrix of the coarsest level can't be factorized.");
 
     for (const char* line : {"", " Level Summary:", " ==============", ""}) log::status("%s", line);

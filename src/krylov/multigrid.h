@@ -55,6 +55,7 @@ private:
 
     double improve(std::size_t k, std::span<double> x, std::span<const double> b);
 
+    Entries<double> given_;                 // the first matrix as it came, while the hierarchy is built
     std::vector<Grid> grids_;
     std::unique_ptr<ExactFactor<double>> exact_;
 };
