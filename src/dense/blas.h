@@ -18,7 +18,6 @@ extern "C" {
                        const T*, const int*, const T*, T*, const int*);                                                        \
     void letter##trsm_(const char*, const char*, const char*, const char*, const int*, const int*, const T*, const T*,         \
                        const int*, T*, const int*);                                                                            \
-    void letter##potrf_(const char*, const int*, T*, const int*, int*);                                                        \
     void letter##getrf_(const int*, const int*, T*, const int*, int*, int*);                                                   \
     void letter##getri_(const int*, T*, const int*, const int*, T*, const int*, int*);                                         \
     void letter##swap_(const int*, T*, const int*, T*, const int*);
@@ -79,17 +78,6 @@ void trsm(char side, char uplo, char op, char unit, std::type_identity_t<Block<c
     const T one = 1;
     keep_room_for_blas();
     VX_PICK(trsm)(&side, &uplo, &op, &unit, &b.rows, &b.cols, &one, t.data, &t.stride, b.data, &b.stride);
-}
-
-/// Cholesky factor into the lower triangle; returns 0 or the column, from 1, whose pivot is not positive.
-template <class T> int potrf(Block<T> a)
-{
-    int info = 0;
-    const char lower = 'L';
-    if (a.empty()) return info;
-    keep_room_for_blas();
-    VX_PICK(potrf)(&lower, &a.rows, a.data, &a.stride, &info);
-    return info;
 }
 
 /// LU with row interchanges, recorded from 1 in pivot; returns 0 or the column, from 1, whose pivot is exactly 0.

@@ -5,9 +5,11 @@
 #include "base/buffer.h"
 #include "base/error.h"
 #include "dense/blas.h"
+#include "dense/cholesky.h"
 #include "dense/complete_lu.h"
 #include "dense/ldl.h"
 #include "factor/two_columns.h"
+#include "factor/update.h"
 
 // The kinds of factorization. Each tells how a supernode whose updates are complete becomes a part of the factor.
 
@@ -58,35 +60,21 @@ template <class F> struct Cholesky {
     T operand(T, T x) const { return x; }
     Block<const T> operand(const Supernode<T>&, Block<const T> rows, Scratch&) const { return rows; }
 
-    int eliminate(const Supernode<T>& s, Scratch&) const
+    int eliminate(const Supernode<T>& s, Scratch& scratch) const
     {
         if (s.square.cols == 1) {
             if (finish_pivot(*s.square.data, nullptr) == unfit) refuse(*s.square.data);
             scale(s.below, T(1) / *s.square.data);
             return 0;
         }
-        if (s.square.cols <= 8 && s.below.rows <= 24) return eliminate_small(s);
-        if (potrf(s.square) != 0) refuse(*s.square.data);
+        if (s.square.cols <= 8 && s.below.rows <= 24) {
+            const int width = s.square.cols;
+            if (!factorize_columns<F>(Block<T>(s.square.data, width + s.below.rows, width, s.square.stride))) refuse(T());
+            return 0;
+        }
+        if (!factorize_cholesky<F>(s.square, scratch, subtract)) refuse(T());
         check_pivots(s.square);
         solve_rows('L', F::transpose, 'N', s.square, s.below);
-        return 0;
-    }
-
-    /// Without LAPACK, whose calls take longer than the arithmetic of such blocks.
-    int eliminate_small(const Supernode<T>& s) const
-    {
-        const int width = s.square.cols, height = width + s.below.rows;
-        for (int k = 0; k < width; ++k) {
-            T* const column = s.square.column(k);
-            if (finish_pivot(column[k], nullptr) == unfit) refuse(column[k]);
-            const T inverse = T(1) / column[k];
-            for (int i = k + 1; i < height; ++i) column[i] *= inverse;
-            for (int j = k + 1; j < width; ++j) {
-                T* const target = s.square.column(j);
-                const T f = F::mirror(column[j]);
-                for (int i = j; i < height; ++i) target[i] -= column[i] * f;
-            }
-        }
         return 0;
     }
 
@@ -98,6 +86,8 @@ template <class F> struct Cholesky {
         return 0;
     }
     [[noreturn]] static void refuse(T) { throw unfit_pivot("the matrix is not positive definite"); }
+
+    void (*const subtract)(const Update<T>&) = fastest_subtraction<F>();
 };
 
 /// L·D·Lᵀ or L·D·Lᴴ
