@@ -7,8 +7,10 @@
 #include <random>
 
 #include "order/approximate_degree.h"
+#include "order/metis.h"
 #include "order/minimum_degree.h"
 #include "sparse/permutation.h"
+#include "support/exhaustion.h"
 #include "support/graphs.h"
 #include "symbolic/elimination_tree.h"
 
@@ -27,6 +29,24 @@ TEST(Ordering, EveryMethodOrdersEveryKindOfGraph)
                 options.domains = domains;
                 expect_valid(c.graph, order(c.graph, {}, options), domains == 6 ? 8 : domains);
             }
+}
+
+/// With 8 domains METIS knows no errors, and it wants more for itself than for such a graph.
+TEST(Ordering, MetisDoesNotEndTheProcess)
+{
+#if defined(__SANITIZE_ADDRESS__) || defined(__clang__)
+    GTEST_SKIP() << "the sanitizer needs the address space";
+#endif
+    const auto dissect = [] {
+        const Pattern graph = square(4);
+        use_up_memory(20000);
+        try {
+            dissect_with_metis(graph, {}, 8, metis_options({}));
+        } catch (const std::bad_alloc&) {
+            std::_Exit(7);
+        }
+    };
+    EXPECT_EXIT(dissect(), testing::ExitedWithCode(7), "");
 }
 
 TEST(Ordering, NoGraphTakesQuadraticTime)

@@ -119,8 +119,9 @@ Ordering dissect_with_metis(const Pattern& graph, std::span<const int> weight, i
     if (leaves == 1) {
         check(METIS_NodeND(&n, start.data(), index.data(), weights.data(), options.data(), result.perm.data(), position.data()));
     } else {
-        // Without memory this one would end the process.
-        Buffer<int>(result.bytes / sizeof(int));
+        // Without memory this one would end the process. However small the graph is, it keeps accounts, and the system adds megabytes.
+        constexpr std::size_t always = std::size_t(2) << 20;
+        Buffer<char>(result.bytes + always);
         Sizes sizes(leaves);
         check(METIS_NodeNDP(n, start.data(), index.data(), weights.data(), leaves, options.data(), result.perm.data(),
                             position.data(), sizes.data()));
