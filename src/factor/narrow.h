@@ -70,14 +70,19 @@ private:
     INLINE bool is_lone(int s) const { return lower_start_[s + 1] - lower_start_[s] == 1 && source_start_[s] == source_start_[s + 1]; }
 
     /// As long as there are such columns. They are many where blocks are factorized apart.
-    template <class Family> PLAIN_LOOPS VECTORIZED int compute_lone_columns(int s, int end, const Family& family, bool& fit) const
+    template <class Family> PLAIN_LOOPS int compute_lone_columns(int s, int end, const Family& family, bool& fit) const
     {
-        for (; s < end && is_lone(s); ++s) {
-            const int j = first_[s], *const rows = rows_ + row_start_[s];
-            T pivot(0), *const upper = upper_ + upper_start_[s] - 1;
-            of_lower_.template visit<false>(j, rows, [&](int, T value) { pivot = value; });
-            of_upper_.visit_in_order(j, rows, 1, [=](int i, T value) { upper[i] = value; });
-            if (!(fit = finish_column(s, &lower_[lower_start_[s]], pivot, family))) break;
+        int last = s;
+        while (last < end && is_lone(last)) ++last;
+        const int j = first_[s], count = last - s;
+        T* const pivots = lower_ + lower_start_[s];
+        of_lower_.copy_diagonal(j, j + count, pivots);
+        of_upper_.copy_in_order(j, j + count, rows_ + row_start_[s], upper_ + upper_start_[s]);
+        if (pass_lone_pivots(s, count, family)) return last;
+        for (; s < last; ++s) {
+            T* const place = lower_ + lower_start_[s];
+            T pivot = *place;
+            if (!(fit = finish_column(s, place, pivot, family))) break;
         }
         return s;
     }

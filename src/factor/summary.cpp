@@ -168,9 +168,20 @@ Determinant determinant(const Analysis& analysis, const Factor& factor)
     });
 }
 
-double largest_pivot(const Analysis& analysis, const Factor& factor)
+double largest_pivot(const Analysis& a, const Factor& factor)
 {
-    return with_field(factor.type, factor.options, [&]<class F>(F) { return diagonal_of<Diagonal<F, Nothing>>(analysis, factor).largest; });
+    return with_field(factor.type, factor.options, [&]<class F>(F) {
+        double largest = 0;
+        const auto* const values = factor.lower_block<typename F::Value>(a, 0).data;
+        const int* const first_column = a.first_column.data();
+        const std::int64_t* const start = a.lower_start.data();
+        for (int s = 0; first_column[s] < a.n - a.plan.schur; ++s) {
+            const int width = first_column[s + 1] - first_column[s], step = width == 1 ? 0 : a.lower_height(s) + 1;
+            const auto* pivot = values + start[s];
+            for (int k = 0; k < width; ++k, pivot += step) largest = std::max(largest, double(F::magnitude(*pivot)));
+        }
+        return largest;
+    });
 }
 
 bool has_even_pivots(const Factor& factor, const Determinant& pivots, double least)

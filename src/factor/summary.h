@@ -13,7 +13,7 @@ Summary summarize(const Analysis& analysis, const Factor& factor);
 /// That of a finished factor. Takes as long as a tenth of the factorization of very sparse matrices, so only who wants it asks.
 Determinant determinant(const Analysis& analysis, const Factor& factor);
 
-/// The largest modulus of a pivot, without the time for a determinant.
+/// The largest modulus of a pivot in L·U, without the time for a determinant.
 double largest_pivot(const Analysis& analysis, const Factor& factor);
 
 /// Whether none was replaced and the least one is larger than so much of the largest.

@@ -79,20 +79,29 @@ std::vector<int> find_diagonal_entries(const Rows rows, int leading)
     return entry;
 }
 
+/// Whether these entries are no larger than `largest` of their columns.
+template <class Magnitude> VECTORIZED bool none_exceeds(const double* largest, const Rows rows, int first, int end, const Magnitude& magnitude)
+{
+    int larger = 0;
+    for (int k = first; k < end; ++k) larger += !(magnitude(k) <= largest[rows.column(k)]);
+    return larger == 0;
+}
+
 /// Whether each diagonal entry of the leading block is the largest of its column, which `largest` gets.
 template <class Magnitude>
 bool has_largest_diagonal(const Rows rows, std::span<const int> diagonal, const Magnitude& magnitude, double* largest)
 {
+    constexpr int at_once = 1000;                       // entries: where one is larger, others mostly follow soon
     const int leading = int(diagonal.size());
     for (int i = 0; i < leading; ++i) {
         largest[i] = magnitude(diagonal[i]);
         if (!(largest[i] > 0 && largest[i] <= std::numeric_limits<double>::max())) return false;
     }
     std::fill(largest + leading, largest + rows.n, std::numeric_limits<double>::infinity());
-    for (int i = 0; i < leading; ++i) {
-        int larger = 0;
-        for (int k = rows.first(i), end = rows.end(i); k < end; ++k) larger += !(magnitude(k) <= largest[rows.column(k)]);
-        if (larger > 0) return false;
+    const int entries = rows.first(leading);
+    for (int k = 0, end; k < entries; k = end) {
+        end = k + std::min(at_once, entries - k);
+        if (!none_exceeds(largest, rows, k, end, magnitude)) return false;
     }
     return true;
 }

@@ -121,11 +121,16 @@ std::vector<int> ThinGraph::eliminate()
 Pattern ThinGraph::rest(std::vector<int>& vertices)
 {
     std::vector<int> number(vertex_.size());
+    std::size_t entries = 0;
     for (int v = 0; v < int(vertex_.size()); ++v) {
         number[v] = int(vertices.size());
-        if (!vertex_[v].gone) vertices.push_back(v);
+        if (vertex_[v].gone) continue;
+        vertices.push_back(v);
+        entries += vertex_[v].degree;
     }
     Pattern result{int(vertices.size()), {0}, {}};
+    result.start.reserve(vertices.size() + 1);
+    result.index.reserve(entries);
     for (const int v : vertices) {
         for (const int u : tidy(v)) result.index.push_back(number[u]);
         result.start.push_back(int(result.index.size()));
@@ -150,6 +155,7 @@ Ordering order_thinned(const Pattern& graph, int longest, const OrderingMethod& 
     result.operations = 9.0 * double(result.perm.size());
     if (int(result.perm.size()) == graph.n) return result;
     std::vector<int> vertices;
+    vertices.reserve(graph.n - result.perm.size());
     const Pattern rest = thin.rest(vertices);
     const Ordering last = method(rest, {}, false);
     for (const int v : last.perm) result.perm.push_back(vertices[v]);

@@ -7,6 +7,7 @@
 #include "base/timer.h"
 #include "order/preprocess.h"
 #include "sparse/adjacency.h"
+#include "sparse/permutation.h"
 #include "symbolic/elimination_tree.h"
 #include "symbolic/structure.h"
 
@@ -71,6 +72,8 @@ void find_structure(Analysis& a, const Matrix& matrix, const Preprocessing& foun
         beyond = allocating(Area::ordering, [&] { return separate_blocks(a, matrix.rows, std::move(blocks.of)); });
         domains.clear();
     }
+    a.position.resize(a.n);
+    invert(a.perm, a.position.data());
     a.seconds.ordering = watch.lap();
     const auto find_factor = [&] {
         if (known.perm != a.perm) known = evaluate(graph, a.perm, a.plan.threads, a.operations);

@@ -219,8 +219,6 @@ std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const Pair
     a.peak_bytes = ordering.bytes;
     a.operations = ordering.operations;
     a.perm = std::move(ordering.perm);
-    a.position.resize(a.n);
-    invert(a.perm, a.position.data());
     return std::move(ordering.domains);
 }
 
@@ -229,7 +227,6 @@ std::vector<int> separate_blocks(Analysis& a, const Rows& rows, std::vector<int>
     BlockParts parts = arrange_in_parts(rows, a.matched_row, block);
     const std::vector<int> perm = a.perm;
     distribute(a.n, perm, a.perm, [&](int i) { return block[i]; });
-    invert(a.perm, a.position.data());
     if (parts.start.size() == 2) return {};
     std::vector<int> beyond(a.n, a.n);
     for (std::size_t part = 1; part < parts.start.size(); ++part)

@@ -61,10 +61,12 @@ private:
 void find_places(const Analysis& a, std::span<InputMap::Part* const> parts, int first, int end)
 {
     std::vector<int> place(a.n);
+    const int *const first_column = a.first_column.data(), *const first_lower = parts[0]->first.data();
+    int* const lower = parts[0]->place.data();
     for (int s = first; s < end; ++s) {
-        if (a.lower_height(s) == 1 && a.sources_of(s).empty()) {        // a block of a single equation: U has its places already
-            const int first_item = parts[0]->first[a.first(s)], last_item = parts[0]->first[a.first(s) + 1];
-            std::fill(&parts[0]->place[first_item], &parts[0]->place[last_item], 0);
+        if (a.lower_height(s) == 1 && a.source_start[s] == a.source_start[s + 1]) {     // a block of a single equation: U has its places already
+            const int item = first_lower[first_column[s]];
+            if (item < first_lower[first_column[s] + 1]) lower[item] = 0;
             continue;
         }
         const auto rows = a.rows(s);

@@ -76,15 +76,15 @@ void count_operations(Analysis& a)
     const int *const first_column = a.first_column.data(), *const foreign = a.foreign.empty() ? nullptr : a.foreign.data();
     const std::int64_t* const row_start = a.row_start.data();
     double operations = 0;
-    std::int64_t singles = 0, beside = 0, updates = 0;          // most supernodes of sparse matrices have one column
+    std::int64_t singles = 0, beside = 0, products = 0;         // most supernodes of sparse matrices have one column
     for (int s = 0; s < schur; ++s) {
         const std::int64_t width = first_column[s + 1] - first_column[s], right = row_start[s + 1] - row_start[s] - width;
         const std::int64_t below = foreign ? right - foreign[s] : right, rows = symmetric ? below : below + right;
-        singles += width == 1;
-        if (width == 1) beside += rows;
+        products += width * below * right;
+        if (width == 1) ++singles, beside += rows;
         else operations += of_elimination(symmetric, width, rows);
-        if (!symmetric) updates += width * below * right;
     }
+    std::int64_t updates = symmetric ? 0 : products;
     for (std::int64_t k = 0; symmetric && k < a.source_start.back(); ++k) {
         const auto [s, first, count] = a.sources[k];
         if (s < schur) updates += count * (row_start[s + 1] - row_start[s] - first) * (first_column[s + 1] - first_column[s]);
