@@ -182,15 +182,15 @@ TEST(Concurrency, ForkedProcessesGoOn)
     }).join();
 }
 
-/// Address space for 60 MB more than the process has now: enough for the matrix, too little for the stacks of many threads.
+/// Address space for so much more than the process has now. 60 MB are enough for the matrix, too little for the stacks of many threads.
 class NarrowSpace {
 public:
-    NarrowSpace()
+    explicit NarrowSpace(std::size_t more = 60 << 20)
     {
         getrlimit(RLIMIT_AS, &before_);
         rlim_t pages = 0;
         std::ifstream("/proc/self/statm") >> pages;
-        const rlimit narrow{pages * 4096 + (60 << 20), before_.rlim_max};
+        const rlimit narrow{pages * 4096 + more, before_.rlim_max};
         setrlimit(RLIMIT_AS, &narrow);
     }
     ~NarrowSpace() { setrlimit(RLIMIT_AS, &before_); }
@@ -215,6 +215,39 @@ TEST(Concurrency, ThreadsThatCannotStartAreDoneWithout)
         EXPECT_EQ(s.call(13, p, right, x), 0);
         EXPECT_LT(residual(p, x, b), 1e-12);
     }).join();
+}
+
+/// Forked processes solve on a thread of their own. Counts those that end where its stack took the last memory.
+int lost_processes()
+{
+    Problem p = cube(11, 5);
+    Solver s(11);
+    Vector b = random_vector(p.n), x(p.n);
+    if (s.call(13, p, b, x) != 0) return 99;
+    int lost = 0;
+    for (std::size_t more = 0; more < 8; ++more) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(60);
+            s.iparm(3) = 2;
+            const NarrowSpace narrow((8 << 20) + more * 4096);
+            const int error = s.call(33, p, b, x);
+            _exit(error == 0 || error == -2 ? 0 : 2);
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        lost += status != 0;
+    }
+    return lost;
+}
+
+TEST(Concurrency, ForkedProcessesReturnWithoutMemory)
+{
+#if defined(__SANITIZE_ADDRESS__) || defined(__clang__)
+    GTEST_SKIP() << "the sanitizer needs the address space";
+#endif
+    GTEST_FLAG_SET(death_test_style, "threadsafe");         // where no earlier thread has left its stack
+    EXPECT_EXIT(std::_Exit(lost_processes()), testing::ExitedWithCode(0), "");
 }
 
 /// BLAS takes a lot of addresses for each thread.

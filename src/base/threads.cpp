@@ -185,11 +185,14 @@ bool on_deputy(const std::function<void()>& work)
     } catch (const std::exception&) {
         return false;
     }
+    bool ready = false;
     deputy->run([&] {
+        ready = has_spare_memory();             // each thread has its own; OpenMP takes some for the setting
+        if (!ready) return;
         omp_set_num_threads(threads);
         work();
     });
-    return true;
+    return ready;
 }
 
 Team granted_team(int wanted)
