@@ -161,6 +161,13 @@ namespace {
 
 constexpr int rows_at_once = 1024;      // fit into the fastest memory
 
+/// Fetches the entries that are so many places away, which come some rows later.
+template <class V, class Step> INLINE void fetch(const V* value, const Step* step, std::ptrdiff_t places)
+{
+    __builtin_prefetch(value + places);
+    __builtin_prefetch(step + places);
+}
+
 /// y := L⁻¹ x, with x(k) being asked for once, in order. Returns x·x and y·D⁻¹ y.
 template <class V, class Step, class Source>
 VECTORIZED ScalarLdl::Lengths sweep_down(int n, const int* start, const Step* step, const V* value, const double* inverse, int reach,
@@ -178,6 +185,7 @@ VECTORIZED ScalarLdl::Lengths sweep_down(int n, const int* start, const Step* st
             const double given = x(k), own = given + *row - weight * before;
             int e = start[k];
             const int stop = start[k + 1];
+            fetch(value + e, step + e, 512);
             weight = e < stop && step[e] == 1 ? value[e++] : 0;
             for (; e < stop; ++e) row[step[e]] -= value[e] * own;
             *row = before = own;
@@ -199,6 +207,7 @@ VECTORIZED void sweep_up(int n, const int* start, const Step* step, const V* val
         double* const row = y + k;
         int e = start[k];
         const int end = start[k + 1];
+        fetch(value + e, step + e, -512);
         const double next = e < end && step[e] == 1 ? value[e++] : 0;
         const double sum = sparse_dot<1>(value + e, step + e, end - e, row)[0];
         *row = before = *row * inverse[k] - sum - next * before;
