@@ -1317,8 +1317,8 @@ unsigned solve_gmresdr_param(smat *A, vec *x, vec *xbest, vec *b, precon *M, int
 
 /* ---- SYMMLQ and MINRES --------------------------------------------------------------------------------------------------- */
 
-/* Real symmetric matrices. Both begin at 0, whatever x holds, and measure the residual relative to the solution. shift: solves
- * (A - shift I) x = b. */
+/* Real symmetric matrices. Both begin at 0, whatever x holds, and measure the residual relative to the solution; where A is small it must
+ * be as much smaller. shift: solves (A - shift I) x = b. */
 unsigned solve_symmlq_shift(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, double epsilon, double shift);
 int solve_symmlq(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, double epsilon);
 int solve_minres(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, double epsilon);

@@ -226,7 +226,7 @@ TEST(Methods, SolveWithMatricesOfAnySize)
 {
     const auto A = grid<double>(12, 4.5);
     std::vector<double> solution = waves<double>(A.n());
-    for (const int exponent : {-900, -540, -300, 300, 540, 900}) {
+    for (const int exponent : {-900, -540, -300, -40, 300, 540, 900}) {
         smat matrix = A.record;
         std::vector<double> values(matrix.a, matrix.a + matrix.nnz), b(A.n());
         for (double& v : values) v = std::ldexp(v, exponent);
@@ -413,13 +413,12 @@ TEST(Methods, LeaveAGoodSolutionAloneWhenMoreIsWantedThanThereIs)
 
 TEST(Methods, SayWhatTheResidualReallyIs)
 {
-    const auto tiny = [](int i, int j) { return 1e-12 * (i == j ? 5 : -1); };
     const auto uneven = [](int i, int j) { return (i == j ? 5 : -1) * (i % 2 ? 1e6 : 1) * (j % 2 ? 1e6 : 1); };
     const auto singular = [](int i, int) { return i < 10 ? 0.0 : 1.0; };
     const auto saddle = [](int i, int j) { return i == j ? (i % 2 ? -3.0 : 3.0) : 1; };
     const struct { const char *method, *precon; Matrix<double> A; } cases[] = {
-        {"MINRES", "", {100, 10, true, tiny}},                  // each calls this solved, for reasons of its own
-        {"SYMMLQ", "", {100, 10, true, tiny}},
+        {"MINRES", "", {100, 10, true, uneven}},                // each calls this solved, for reasons of its own
+        {"SYMMLQ", "", {100, 10, true, uneven}},
         {"GMRES", "DIAG", {100, 10, true, uneven}},
         {"GMRESDR", "", {100, 10, false, singular}},
         {"MINRES", "ILDLT", {100, 10, true, saddle}},

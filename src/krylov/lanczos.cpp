@@ -38,6 +38,9 @@ struct Estimates {
     double A_norm = 0, A_cond = 0, r_norm = 0, y_norm = 0;
 };
 
+/// What the residual is to come down to. It is measured in relation to the solution, which a matrix of small values makes too easy.
+double wanted(const Options& options, const Estimates& e) { return options.tolerance * std::min(e.A_norm, 1.0) * e.y_norm; }
+
 /// Why to end after so many steps, or zero; the last reason that holds counts. first, size: of the residual, at first and now.
 End reason_to_end(int steps, const Options& options, const Estimates& e, double first, double size)
 {
@@ -47,14 +50,14 @@ End reason_to_end(int steps, const Options& options, const Estimates& e, double 
     if (e.A_cond >= 0.1 / eps) end = ill_conditioned;
     if (first <= precision) end = near_eigenvector;
     if (size <= precision) end = solved_to_precision;
-    if (size <= options.tolerance * e.y_norm) end = solved_to_tolerance;
+    if (size <= wanted(options, e)) end = solved_to_tolerance;
     return end;
 }
 
 /// Whether a step is told: the first and last ones, every tenth, and those before an end.
 bool is_told(int step, const Options& options, const Estimates& e, double size)
 {
-    return step <= 10 || step >= options.steps - 10 || step % 10 == 0 || size <= 10 * std::max(e.A_norm * eps, options.tolerance) * e.y_norm
+    return step <= 10 || step >= options.steps - 10 || step % 10 == 0 || size <= 10 * std::max(e.A_norm * eps * e.y_norm, wanted(options, e))
         || e.A_cond >= 0.01 / eps;
 }
 

@@ -200,7 +200,8 @@ template <class T> Outcome run(Method<T> method, const smat& A, vec& x, const ve
     ScaledPreconditioner fitting(*M, unit);
     std::vector<T> one(x.n, T(1)), found(x.n);
     precondition<T>(&fitting, one, found);
-    fitting.unit /= unit_of<T>(found);                  // some know sizes of their own, such as that of a least pivot
+    const double size = largest<T>(found);              // some know sizes of their own, such as that of a least pivot
+    if (size > 0 && std::isfinite(size)) fitting.unit /= std::ldexp(1, std::ilogb(size));
     return solve(scaled, &fitting, unit);
 }
 
