@@ -161,11 +161,10 @@ namespace {
 
 constexpr int rows_at_once = 1024;      // fit into the fastest memory
 
-/// Fetches the entries that are so many places away, which come some rows later.
-template <class V, class Step> INLINE void fetch(const V* value, const Step* step, std::ptrdiff_t places)
+/// Fetches what is so many places away and comes some rows later, if there is anything.
+template <class V> INLINE void fetch(const V* from, std::ptrdiff_t places)
 {
-    __builtin_prefetch(value + places);
-    __builtin_prefetch(step + places);
+    __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<std::uintptr_t>(from) + places * std::ptrdiff_t(sizeof(V))));
 }
 
 /// y := L⁻¹ x, with x(k) being asked for once, in order. Returns x·x and y·D⁻¹ y.
@@ -185,7 +184,8 @@ VECTORIZED ScalarLdl::Lengths sweep_down(int n, const int* start, const Step* st
             const double given = x(k), own = given + *row - weight * before;
             int e = start[k];
             const int stop = start[k + 1];
-            fetch(value + e, step + e, 512);
+            fetch(value + e, 512);
+            fetch(step + e, 512);
             weight = e < stop && step[e] == 1 ? value[e++] : 0;
             for (; e < stop; ++e) row[step[e]] -= value[e] * own;
             *row = before = own;
@@ -207,7 +207,8 @@ VECTORIZED void sweep_up(int n, const int* start, const Step* step, const V* val
         double* const row = y + k;
         int e = start[k];
         const int end = start[k + 1];
-        fetch(value + e, step + e, -512);
+        fetch(value + e, -512);
+        fetch(step + e, -512);
         const double next = e < end && step[e] == 1 ? value[e++] : 0;
         const double sum = sparse_dot<1>(value + e, step + e, end - e, row)[0];
         *row = before = *row * inverse[k] - sum - next * before;
