@@ -54,26 +54,19 @@ void begin_with_huge_page(Owned<char>& block)
 
 void prepare_heap(int equations, int entries)
 {
-    constexpr std::size_t few = 16 * page, small = huge_page / 4;       // bench/solve without -r shows what they are worth
+    constexpr std::size_t few = huge_page / 4;              // bench/solve without -r shows: less comes as quickly page by page
     constexpr std::size_t most = std::size_t(24) << 20;     // the C library always maps blocks from 32 MB on
     const std::size_t bytes = std::min(160 * std::size_t(equations) + 32 * std::size_t(entries), most);
     if (bytes < few || bytes <= ready) return;
     ready = bytes;
-    const std::size_t size = bytes < small ? bytes : bytes + 2 * huge_page;     // so that a whole huge page lies in it
+    const std::size_t size = bytes + 2 * huge_page;         // so that a whole huge page lies in it
     Owned<char> block = block_of_heap(size);
     if (!block) return;
     // The heap keeps twice the size of that block when it is released, but no more.
     const Owned<char> another(bytes == most ? static_cast<char*>(std::malloc(size - huge_page)) : nullptr);
     if (another) prefer_huge_pages(another.get(), size - huge_page);
-    if (bytes >= small) {
-        prefer_huge_pages(block.get(), size);
-        begin_with_huge_page(block);
-        if (!block) return;
-    }
-    // Small pages, before the first huge one, come much faster together than one by one.
-    char* const begin = static_cast<char*>(next(block.get(), page));
-    char* const end = std::min(static_cast<char*>(next(block.get(), huge_page)), block.get() + bytes);
-    if (begin < end) madvise(begin, end - begin, MADV_POPULATE_WRITE);
+    prefer_huge_pages(block.get(), size);
+    begin_with_huge_page(block);
 }
 
 void release_spare_heap()

@@ -6,7 +6,8 @@
 #if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #define VECTORIZED __attribute__((target_clones("arch=x86-64-v4", "arch=x86-64-v3", "default")))
 /// For functions that are written differently for each processor; undefined when there is but one version.
-#define FOR_PROCESSOR(name) __attribute__((target("arch=" name)))
+/// How long their loops take depends on where these lie in cache lines.
+#define FOR_PROCESSOR(name) __attribute__((target("arch=" name), aligned(64)))
 #else
 #define VECTORIZED
 #endif
