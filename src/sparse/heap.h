@@ -51,7 +51,7 @@ struct Heap {
     {
         const unsigned e = element[k];
         for (unsigned child; (child = 2 * k + 1) < size; k = child) {
-            if (child + 1 < size && priority[element[child]] < priority[element[child + 1]]) ++child;
+            child += priority[element[child]] < priority[element[child + (child + 1 < size)]];
             if (!(priority[e] < priority[element[child]])) break;
             put(element[child], k);
         }
