@@ -1,15 +1,16 @@
 #include "base/threads.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <pthread.h>
 #include <sys/mman.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cctype>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <new>
 #include <thread>
 #include <vector>
@@ -95,22 +96,42 @@ private:
     std::atomic<const std::function<void()>*> work_{nullptr};
 };
 
-/// Threads of other programs that want to run at this moment, as far as the system tells. Those of this program may only be waiting for the
-/// next region with open eyes.
-int other_threads()
+/// A file of the system as text, as much as fits.
+template <std::size_t size> bool read_text(const char* name, char (&text)[size])
 {
-    const int file = open("/proc/loadavg", O_RDONLY | O_CLOEXEC);
-    if (file < 0) return 0;
-    char text[100] = {};
-    const bool known = read(file, text, sizeof text - 1) > 0;
+    const int file = open(name, O_RDONLY | O_CLOEXEC);
+    if (file < 0) return false;
+    const ssize_t length = read(file, text, size - 1);
     close(file);
-    int running = 0;                            // three averages come before it
-    struct stat own{};                          // a directory for each thread
-    if (!known || std::sscanf(text, "%*s %*s %*s %d/", &running) != 1 || stat("/proc/self/task", &own) != 0) return 0;
-    return std::max(0, running - std::max(1, int(own.st_nlink) - 2));
+    text[std::max<ssize_t>(length, 0)] = 0;
+    return length > 0;
 }
 
-/// Processors that others leave to this thread and its team. Known for some milliseconds: to ask takes a hundredth of one.
+/// Threads of this process that run, or wait for the next region with open eyes.
+int own_threads()
+{
+    const std::unique_ptr<DIR, int (*)(DIR*)> threads(opendir("/proc/self/task"), closedir);
+    int running = 0;
+    while (const dirent* const thread = threads ? readdir(threads.get()) : nullptr) {
+        char name[300], text[200];
+        std::snprintf(name, sizeof name, "/proc/self/task/%s/stat", thread->d_name);
+        if (!std::isdigit(static_cast<unsigned char>(*thread->d_name)) || !read_text(name, text)) continue;
+        const char* const state = std::strrchr(text, ')');          // the name of the program ends there
+        running += state && std::strncmp(state, ") R", 3) == 0;
+    }
+    return std::max(running, 1);
+}
+
+/// Threads of other programs that want to run at this moment, as far as the system tells.
+int other_threads()
+{
+    char text[100];
+    int running = 0;                            // three averages come before it
+    if (!read_text("/proc/loadavg", text) || std::sscanf(text, "%*s %*s %*s %d/", &running) != 1 || running <= 1) return 0;
+    return std::max(0, running - own_threads());
+}
+
+/// Processors that others leave to this thread and its team. Known for a while: to ask takes up to a tenth of a millisecond.
 int idle_processors()
 {
     using Clock = std::chrono::steady_clock;
@@ -118,7 +139,7 @@ int idle_processors()
     thread_local int idle = 1;
     const Clock::time_point now = Clock::now();
     if (now < until) return idle;
-    until = now + std::chrono::milliseconds(5);
+    until = now + std::chrono::milliseconds(20);
     const int all = omp_get_num_procs();
     const bool alone = all < sysconf(_SC_NPROCESSORS_ONLN);     // on processors of its own: nobody knows where the others run
     return idle = alone ? all : std::max(1, all - other_threads());
@@ -213,7 +234,7 @@ int granted_tasks(int wanted)
 
 int worthwhile_threads(int threads, double milliseconds)
 {
-    constexpr double worth_a_start = 1, worth_a_turn = 60;      // milliseconds: on idle processors, on busy ones. See bench/solve without -r
+    constexpr double worth_a_start = 1, worth_a_turn = 200;      // milliseconds: on idle processors, on busy ones. See bench/solve without -r
     thread_local double seen = 0;               // so that many small calls are worth as much as a large one
     if (threads > kept_threads) {
         seen += milliseconds;

@@ -15,10 +15,17 @@ namespace vx {
 /// busy, a parallel region waits many milliseconds for its last thread.
 inline constexpr std::int64_t long_vector = 1000000;
 
+/// Of the caller's default team.
+inline int threads_for(std::int64_t count)
+{
+    constexpr double in_a_millisecond = 1e6;
+    return count > long_vector ? worthwhile_threads(allowed_threads(), count / in_a_millisecond) : 1;
+}
+
 /// Runs work(i) for i = 0 .. count-1, long counts on the caller's default team.
 template <class Work> void for_each_index(std::int64_t count, Work&& work)
 {
-    for_each_on_team(count > long_vector ? allowed_threads() : 1, count, work);
+    for_each_on_team(threads_for(count), count, work);
 }
 
 /// Several sums that are made in one pass.
@@ -59,7 +66,7 @@ template <class Term> auto sum(std::int64_t count, Term&& term, int threads)
 }
 template <class Term> auto sum(std::int64_t count, Term&& term)
 {
-    return sum(count, term, count > long_vector ? allowed_threads() : 1);
+    return sum(count, term, threads_for(count));
 }
 
 inline bool is_finite(std::int64_t count, const double* x) { return sum(count, [=](std::int64_t i) { return 0 * x[i]; }) == 0; }

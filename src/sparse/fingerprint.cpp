@@ -50,6 +50,7 @@ VECTORIZED std::uint64_t digest_piece(const Word* words, std::size_t count)
 std::uint64_t digest(const void* data, std::size_t bytes, const std::function<void(std::size_t)>& also)
 {
     constexpr std::size_t length = piece_bytes / sizeof(Word), worth_a_team = 16 * piece_bytes;
+    constexpr double in_a_millisecond = 1e7;
     const auto* words = static_cast<const Word*>(data);
     const std::size_t count = bytes / sizeof *words, pieces = std::max<std::size_t>((count + length - 1) / length, 1);
     if (pieces == 1) {                                  // needs no memory
@@ -57,7 +58,7 @@ std::uint64_t digest(const void* data, std::size_t bytes, const std::function<vo
         return digest_piece(words, count);
     }
     std::vector<std::uint64_t> piece(pieces);
-    for_each_on_team(bytes < worth_a_team ? 1 : std::min(allowed_threads(), 4), pieces, [&](std::size_t k) {
+    for_each_on_team(bytes < worth_a_team ? 1 : worthwhile_threads(std::min(allowed_threads(), 4), bytes / in_a_millisecond), pieces, [&](std::size_t k) {
         piece[k] = digest_piece(words + k * length, std::min(length, count - k * length));
         if (also) also(k);
     });

@@ -489,7 +489,8 @@ Product::Product(const Matrix& matrix, bool transposed, int threads) : matrix_(m
     usual_length_ = most_exceed(rows, 16) ? 17 : most_exceed(rows, 4) ? 5 : 1;
     if (!is_symmetric(matrix.type) && !transposed) return;
     const std::int64_t entries = rows.entries();
-    parts_ = entries < worth_threads ? std::vector<RowPart>{{0, rows.n, 0, rows.n}} : cut(rows, team_size(threads));
+    if (entries < worth_threads) parts_ = {{0, rows.n, 0, rows.n}};
+    else parts_ = cut(rows, worthwhile_threads(team_size(threads), entries / in_a_millisecond));
     const auto all = [&] { return std::accumulate(parts_.begin(), parts_.end(), std::int64_t(0), [](auto sum, const RowPart& p) { return sum + p.high - p.low; }); };
     while (parts_.size() > 1 && all() > entries / 2) join(parts_);
     for (RowPart& part : parts_) {

@@ -100,7 +100,7 @@ void find_structure(Analysis& a, const Matrix& matrix, const Preprocessing& foun
 template <class Build> std::shared_ptr<Analysis> on_one_team(const Matrix& matrix, const Plan& plan, const Build& build)
 {
     constexpr int worth_a_team = 200000;                // entries
-    constexpr double in_a_millisecond = 10000;
+    constexpr double in_a_millisecond = 40000;
     const int entries = matrix.rows.entries();
     const int threads = entries < worth_a_team ? 1 : worthwhile_threads(team_size(plan.threads), entries / in_a_millisecond);
     if (threads == 1) return build();
