@@ -74,6 +74,7 @@ private:
     void bid(std::int64_t effort);
     int bid(int row);
     bool find_path(int root);
+    void search_without_cost();
     void scan(int row);
     void settle(int column);
     void settle_nearest();
@@ -216,7 +217,8 @@ bool Assignment::find_path(int root)
     distance_ = 0;
     shortest_ = largest;
     end_ = -1;
-    std::size_t scanned = 0;
+    search_without_cost();
+    std::size_t scanned = end_ < 0 ? 0 : reached_rows_.size();
     while (end_ < 0 && scanned < reached_rows_.size()) {
         scan(reached_rows_[scanned++]);
         if (end_ < 0 && scanned == reached_rows_.size()) settle_nearest();
@@ -235,6 +237,28 @@ bool Assignment::find_path(int root)
         assign(row, column);
     }
     return true;
+}
+
+/// Most paths cost nothing, and are found without a heap. If there is none, what has been settled remains so.
+void Assignment::search_without_cost()
+{
+    std::int64_t looks = 0;
+    for (std::size_t next = 0; next < reached_rows_.size(); ++next) {
+        const int row = reached_rows_[next];
+        const double base = row_price_[row];
+        looks += w_.start[row + 1] - w_.start[row];
+        for (std::int64_t k = w_.start[row]; k < w_.start[row + 1]; ++k) {
+            const int column = w_.column[k];
+            if (base + column_price_[column] - w_.weight[k] > 0 || place_[column] == settled) continue;
+            from_row_[column] = row;
+            if (is_free(column)) {
+                end_ = column;
+                effort_ -= looks;
+                return;
+            }
+            settle(column);
+        }
+    }
 }
 
 void Assignment::scan(int row)
@@ -573,11 +597,12 @@ void scale_between_blocks(const Weights& weights, std::span<const int> block, Ma
     distribute(blocks, equations, sorted, [&](int i) { return block[i]; });
     std::vector<double> factor(blocks);
     for (const int i : sorted) {
-        double& own = factor[block[i]];
+        double own = factor[block[i]];                  // which entries in the own block leave as it is: none is above 1
         for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) {
             const int j = weights.column[k];
-            if (block[j] != block[i]) own = std::min(own, factor[block[j]] - weights.weight[k] - row_log[i] - column_log[j]);
+            own = std::min(own, factor[block[j]] - weights.weight[k] - row_log[i] - column_log[j]);
         }
+        factor[block[i]] = own;
     }
     for (int i = 0; i < n; ++i) {
         row_log[i] += factor[block[i]];

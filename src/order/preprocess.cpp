@@ -150,17 +150,19 @@ void share_evenly(Matching& matching)
 bool favour_diagonal(Weights& weights)
 {
     constexpr double small = 3 * std::numbers::ln2;         // an eighth of the largest one in the row
-    std::vector<double*> diagonal;
-    diagonal.reserve(weights.rows());
+    std::vector<double*> diagonal(weights.rows());
+    int count = 0;
     for (int i = 0; i < weights.rows(); ++i) {
         double largest = std::numeric_limits<double>::lowest(), *own = nullptr;
         for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) {
             largest = std::max(largest, weights.weight[k]);
             if (weights.column[k] == i) own = &weights.weight[k];
         }
-        if (own && *own >= largest - small) diagonal.push_back(own);
+        diagonal[count] = own;                              // no branch, which would often be guessed wrongly
+        count += own && *own >= largest - small;
     }
-    if (std::ssize(diagonal) < weights.rows() * std::int64_t(3) / 4) return false;
+    if (count < weights.rows() * std::int64_t(3) / 4) return false;
+    diagonal.resize(count);
     for (double* const weight : diagonal) *weight += std::numbers::ln2;
     return true;
 }

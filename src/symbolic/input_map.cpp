@@ -1,12 +1,21 @@
 #include <algorithm>
 #include <span>
 
+#include "base/vectorized.h"
 #include "sparse/group.h"
 #include "symbolic/structure.h"
 
 namespace vx {
 
 namespace {
+
+/// One of two numbers. Compilers make a branch of ?: here. That takes up to 5 % less time in analyses of large triangles, but as much more in
+/// those of circuits.
+template <bool triangle> INLINE int chosen(bool first, int a, int b)
+{
+    if (triangle) return first ? a : b;
+    return b ^ ((a ^ b) & -int(first));
+}
 
 /// Deals out the entries of the caller's matrix to lists: columns of L, then rows of U, then rows of what lies between parts.
 class Dealer {
@@ -42,10 +51,10 @@ private:
             for (int p = rows.first(i), stop = rows.end(i); p < stop; ++p) {
                 const int column = position[rows.column(p)], list = parts && column >= own_end ? 2 * n + row : column;
                 const bool is_own = column >= own_begin && (!parts || column < own_end);
-                const int place = is_own ? next_own : next[list];
+                const int place = chosen<triangle>(is_own, next_own, next[list]);
                 next_own += is_own;
                 next[list] += !is_own;
-                visit(place, p, column < own_begin ? row : triangle && column > row ? ~column : column);
+                visit(place, p, chosen<triangle>(column < own_begin, row, triangle && column > row ? ~column : column));
             }
             next[own] = next_own;
         }
