@@ -620,6 +620,18 @@ TEST(Refinement, TellsErrorsFromNoiseWhateverUnitsOtherBlocksHave)
     for (int i = 0; i < p.n; ++i) EXPECT_NEAR(x[i] / expected[i], 1, 1e-12) << i;
 }
 
+/// Some unknowns are differences of equal terms, where random errors cancel out, too, now and then.
+TEST(Refinement, TakesNoLuckForAnError)
+{
+    Problem p = from_entries(11, 9, {{0, 0, 1e-8}, {0, 7, -1e-8}, {0, 8, -1e-8}, {1, 0, 1e8}, {1, 1, 1e8}, {1, 5, 7e-9}, {2, 2, 7e-9}, {2, 6, 1e8},
+                                     {2, 8, 1e8}, {3, 0, 1e8}, {3, 5, -1e8}, {4, 4, -1e8}, {4, 8, -1e-8}, {5, 2, -1e8}, {5, 5, 7.5e-9}, {6, 3, 1e8},
+                                     {6, 4, -1e-8}, {6, 6, 1e-8}, {7, 4, -1e8}, {7, 7, -1e8}, {8, 3, 1e8}, {8, 4, 1e8}, {8, 8, 1e8}});
+    Vector b(9), x;
+    b[0] = 1;
+    ASSERT_EQ(Solver(11).call(13, p, b, x), 0);
+    for (const auto& [i, expected] : {std::pair(0, 1e8), {1, -1e8}, {2, 7.5e-9}, {5, 1e8}}) EXPECT_NEAR(x[i] / expected, 1, 1e-12) << i;
+}
+
 /// Zeros on the diagonal cost pivots, for which a dozen steps make up. The first matrix tells which factor its successors need.
 TEST(Refinement, GoesStraightToTheFactorThatHelpedBefore)
 {

@@ -306,28 +306,38 @@ private:
     }
 
     /// Whether what is left changes x no more than rounding errors of all equations would do, each in proportion to its size: as a whole, and
-    /// about so in each unknown, since units of blocks that don't depend on each other can't be compared.
+    /// about so in each unknown, since units of blocks that don't depend on each other can't be compared. Errors may cancel out in an unknown,
+    /// even to 0, but hardly each time.
     bool is_noise() const
     {
         Buffer<double> both(2 * length_);                       // which share a pass over the factor
         double *const change = both.data(), *const error = change + length_;
-        std::uint32_t random = 1;
-        for (std::int64_t i = 0; i < length_; ++i) {
-            random = random * 1664525 + 1013904223;
-            error[i] = (random >> 31 ? 1 : -1) * (0.5 + (random & 0xffff) * 0x1p-17) * sizes_[i >> int(complex_)];
-        }
         copy(length_, r_.data(), change);
-        solve_both_(change);
-        constexpr double lucky = 100;           // errors of several equations may cancel out in an unknown
-        double most = 0, usual = 0;
-        bool everywhere = true;
-        for (std::int64_t i = 0; i < n_; ++i) {
-            const double own = modulus(change, i), likely = standard_.rounding() * modulus(error, i);
-            everywhere = everywhere && own <= lucky * likely;
-            most = std::max(most, own * weights_[i]);
-            usual = std::max(usual, likely * weights_[i]);
+        std::vector<double> likely(n_);
+        std::uint32_t random = 1;
+        constexpr int tries = 8;
+        constexpr double lucky = 100;
+        const std::int64_t few = 1 + n_ / 1000;                 // unknowns in which errors cancelled out at once
+        for (int k = 0; k < tries; ++k) {
+            for (std::int64_t i = 0; i < length_; ++i) {
+                random = random * 1664525 + 1013904223;
+                error[i] = (random >> 31 ? 1 : -1) * (0.5 + (random & 0xffff) * 0x1p-17) * sizes_[i >> int(complex_)];
+            }
+            if (k == 0) solve_both_(change);
+            else solve_(error, error);
+            double most = 0, usual = 0;
+            std::int64_t unlikely = 0;
+            for (std::int64_t i = 0; i < n_; ++i) {
+                const double own = modulus(change, i);
+                likely[i] = std::max(likely[i], standard_.rounding() * modulus(error, i));
+                unlikely += !(own <= lucky * likely[i]);
+                most = std::max(most, own * weights_[i]);
+                usual = std::max(usual, likely[i] * weights_[i]);
+            }
+            if (!(most <= usual) || unlikely > few) return false;
+            if (unlikely == 0) return true;
         }
-        return everywhere && most <= usual;
+        return false;
     }
 
     /// Takes as long as some solves of very sparse matrices. The factor's scaling is a good start.
