@@ -232,9 +232,9 @@ int granted_tasks(int wanted)
     return tasks > 1 && has_spare_memory() && has_memory_for_tasks() ? tasks : 1;
 }
 
-int worthwhile_threads(int threads, double milliseconds)
+int worthwhile_threads(int threads, double milliseconds, double worth_a_turn)
 {
-    constexpr double worth_a_start = 1, worth_a_turn = 200;      // milliseconds: on idle processors, on busy ones. See bench/solve without -r
+    constexpr double worth_a_start = 1;         // milliseconds on idle processors; see bench/solve without -r
     thread_local double seen = 0;               // so that many small calls are worth as much as a large one
     if (threads > kept_threads) {
         seen += milliseconds;

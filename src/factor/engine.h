@@ -70,7 +70,7 @@ public:
         part_ = part;
         const double effort = this->effort(part);
         threads = effort < worth_a_team ? 1 : int(std::min(effort / worth_a_thread, double(threads)));
-        threads = worthwhile_threads(threads, effort / a_millisecond);
+        threads = worthwhile_threads(threads, effort / a_millisecond, 100);
         if (threads > 1) {
             const Tree tree = this->tree();
             if (has_branches(tree)) return run_team(threads, tree);
