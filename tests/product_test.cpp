@@ -66,17 +66,20 @@ TEST(Product, FitsNoEquationThatOverflows)
 
 TEST(Product, HasTheSameBitsForEveryTeam)
 {
-    for (const int type : {-2, 11, -4}) {
-        const Problem p = arrow_grid(type, 18);
-        const int columns = 22;
-        const std::vector<double> x = random_vector(std::size_t(p.n) * p.parts() * columns);
-        std::vector<double> alone(x.size()), together(x.size());
-        Product(view(p), true, 1).multiply(columns, x.data(), alone.data());
-        for (const int threads : {2, 3, 8}) {
-            Product(view(p), true, threads).multiply(columns, x.data(), together.data());
-            EXPECT_EQ(alone, together) << "type " << type << ", " << threads << " threads";
+    const std::vector<double> random = random_vector(301 * 301);
+    const Problem matrices[] = {arrow_grid(-2, 18), arrow_grid(11, 18), arrow_grid(-4, 18), dense(11, 301, {random.begin(), random.end()})};
+    for (const Problem& p : matrices)
+        for (const bool transposed : {false, true}) {
+            const int columns = 23;             // groups and single ones
+            const std::vector<double> x = random_vector(std::size_t(p.n) * p.parts() * columns), b = random_vector(x.size(), 3);
+            std::vector<double> alone(x.size()), together(x.size());
+            std::vector<Fit> fits(columns);
+            Product(view(p), transposed, 1).residual(columns, x.data(), b.data(), alone.data(), fits.data());
+            for (const int threads : {2, 3, 8}) {
+                Product(view(p), transposed, threads).residual(columns, x.data(), b.data(), together.data(), fits.data());
+                EXPECT_EQ(alone, together) << "type " << p.type << ", n " << p.n << ", transposed " << transposed << ", " << threads << " threads";
+            }
         }
-    }
 }
 
 } // namespace vx::test

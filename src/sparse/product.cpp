@@ -521,9 +521,11 @@ void Product::apply_as(int columns, const double* x_values, const double* b_valu
     Sum<T, measured>* sums = scratch_.get<Sum<T, measured>>(sums_ * std::min(columns, batch));
     const std::int64_t products = std::int64_t(matrix_.rows.entries()) * columns;
     const int threads = products >= worth_threads ? worthwhile_threads(team_size(threads_), products / in_a_millisecond) : 1;
+    constexpr int side_by_side = 4;             // rows whose sums have other bits than those of single ones
+    const auto start_of = [=](int piece) { return int(piece == threads ? n : n * piece / threads / side_by_side * side_by_side); };
     if (parts_.empty())
         return for_each_on_team(threads, threads, [&](int piece) {
-            const int first = int(n * piece / threads), end = int(n * (piece + 1) / threads);
+            const int first = start_of(piece), end = start_of(piece + 1);
             in_groups(columns, [&](auto width, int k) {
 #ifdef FOR_PROCESSOR
                 if constexpr (width == 1 && measured)
