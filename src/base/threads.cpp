@@ -107,9 +107,12 @@ template <std::size_t size> bool read_text(const char* name, char (&text)[size])
     return length > 0;
 }
 
-/// Threads of this process that run, or wait for the next region with open eyes.
-int own_threads()
+/// Threads of this process that run, or wait for the next region with open eyes; all: of the whole system. Where there are very many to look at,
+/// all count as its own.
+int own_threads(int all)
 {
+    constexpr int most = 64;                    // a hundredth of a millisecond for each
+    int seen = 0;
     const std::unique_ptr<DIR, int (*)(DIR*)> threads(opendir("/proc/self/task"), closedir);
     int running = 0;
     while (const dirent* const thread = threads ? readdir(threads.get()) : nullptr) {
@@ -118,6 +121,7 @@ int own_threads()
         if (!std::isdigit(static_cast<unsigned char>(*thread->d_name)) || !read_text(name, text)) continue;
         const char* const state = std::strrchr(text, ')');          // the name of the program ends there
         running += state && std::strncmp(state, ") R", 3) == 0;
+        if (++seen == most) return all;
     }
     return std::max(running, 1);
 }
@@ -128,7 +132,7 @@ int other_threads()
     char text[100];
     int running = 0;                            // three averages come before it
     if (!read_text("/proc/loadavg", text) || std::sscanf(text, "%*s %*s %*s %d/", &running) != 1 || running <= 1) return 0;
-    return std::max(0, running - own_threads());
+    return std::max(0, running - own_threads(running));
 }
 
 /// Processors that others leave to this thread and its team. Known for a while: to ask takes up to a tenth of a millisecond.
