@@ -176,6 +176,21 @@ TEST(Pivots, OfControlledProcessesNeedFewSteps)
     }
 }
 
+/// A value that each step computes from earlier ones, and one control: pairs of equations would double the factor.
+TEST(Pivots, OfChainsLeaveTheFactorSmall)
+{
+    const int steps = 2000, first_equation = steps + 1;
+    std::vector<Entry> entries;
+    for (int i = 0; i < first_equation + steps; ++i) entries.push_back({i, i, i < first_equation ? 1.0 : 0.0});
+    for (int i = 0; i < steps; ++i)
+        for (const int back : {0, 1, 3})
+            if (back <= i + 1) entries.push_back({i + 1 - back, first_equation + i, back == 0 ? 2.0 : -0.5});
+    Problem p = from_entries(-2, first_equation + steps, entries);
+    Solver solver(-2);
+    EXPECT_EQ(solver.call(12, p), 0);
+    EXPECT_LT(solver.iparm(18), 5 * p.n);
+}
+
 /// The first pivot is tiny. What is left of the last one, 2·(1 - between), drowns in the rounding errors that this causes.
 TEST(Pivots, DrownedInRoundingErrorsCountAsReplaced)
 {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <limits>
 #include <numeric>
+#include <utility>
 
 #include "base/error.h"
 #include "order/matching.h"
@@ -52,6 +53,27 @@ Weights prefer_middle(const Rows& rows, int split)
     return weights;
 }
 
+/// Whether variables mostly influence each other both ways, as neighbours in a diffusion do. Then both equations of a pair have nearly the same
+/// neighbours anyway. Where the influence goes one way, as in time or along a network, pairs would double the factor. The variable in the
+/// middle passes for the constraint's own, since a matching would take longer than what it saves.
+bool are_mutual(const Weights& links)
+{
+    const int* const variable = links.column.data();
+    const auto own = [&](int constraint) { return variable[(links.start[constraint] + links.start[constraint + 1] - 1) / 2]; };
+    std::vector<int> constraint_of(links.columns, -1);
+    for (int c = 0; c < links.rows(); ++c)
+        if (links.start[c] < links.start[c + 1]) constraint_of[own(c)] = c;
+    std::int64_t couplings = 0, mutual = 0;
+    for (int c = 0; c < links.rows(); ++c)
+        for (std::int64_t k = links.start[c]; k < links.start[c + 1]; ++k) {
+            const int other = constraint_of[variable[k]];
+            if (other < 0 || variable[k] == own(c)) continue;
+            ++couplings;
+            mutual += std::binary_search(variable + links.start[other], variable + links.start[other + 1], own(c));
+        }
+    return 2 * mutual >= couplings;
+}
+
 } // namespace
 
 std::vector<int> find_pairs(const Matrix& matrix, std::span<const int> matched_row)
@@ -75,7 +97,9 @@ std::vector<int> pair_constraints(const Rows& rows)
 {
     const int split = find_bare_end(rows), constraints = rows.n - split;
     if (constraints > split || constraints < 0.9 * split) return {};
-    const Matching found = find_matching(prefer_middle(rows, split), std::vector<double>(split));
+    Weights links = prefer_middle(rows, split);
+    if (!are_mutual(links)) return {};
+    const Matching found = find_matching(std::move(links), std::vector<double>(split));
     std::vector<int> partner(rows.n);
     std::iota(partner.begin(), partner.end(), 0);
     for (int i = 0; i < split; ++i)

@@ -14,7 +14,7 @@ namespace vx {
 std::vector<int> find_pairs(const Matrix& matrix, std::span<const int> matched_row);
 
 /// The same from the pattern alone, for saddle point problems with nearly as many constraints as variables, as models of controlled
-/// processes have them. There a variable that is eliminated without its constraint nearly always leaves a useless pivot. Empty: no such problem.
+/// diffusion have them. There a variable that is eliminated without its constraint nearly always leaves a useless pivot. Empty: no such problem.
 std::vector<int> pair_constraints(const Rows& rows);
 
 /// The pairs of find_pairs() from the matching alone, pivot by pivot: cycle by cycle, and at the end what odd cycles of three and more leave over.
