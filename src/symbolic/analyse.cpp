@@ -140,17 +140,6 @@ std::shared_ptr<Analysis> build(const Matrix& matrix, const Plan& plan, const Pr
     return a;
 }
 
-/// Pairs that nobody asked for have to leave the factor moderately small.
-std::shared_ptr<Analysis> build_cheapest(const Matrix& matrix, const Plan& plan, const Preprocessing& found, int* perm)
-{
-    constexpr double worth_a_try = 1e5;                 // operations an equation
-    constexpr double worth_it = 0.5;                    // solves are quicker with pairs
-    const auto a = build(matrix, plan, found, perm);
-    if (!found.paired_by_pattern || a->operations < worth_a_try * a->n) return a;
-    const auto plain = build(matrix, plan, {}, perm);
-    return plain->operations < worth_it * a->operations ? plain : a;
-}
-
 void return_order(const Analysis& a, int* perm)
 {
     if (a.plan.caller_order >= 0 || !perm) return;
@@ -166,7 +155,7 @@ std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, 
         allocating(Area::ordering, [&] { check_pattern(matrix.rows, is_symmetric(plan.type)); });
         const Preprocessing found = preprocess(matrix, plan);
         const double seconds = watch.lap();
-        const auto a = build_cheapest(matrix, plan, found, perm);
+        const auto a = build(matrix, plan, found, perm);
         a->seconds.ordering += seconds;
         return_order(*a, perm);
         return a;
