@@ -137,13 +137,10 @@ std::shared_ptr<Analysis> build(const Matrix& matrix, const Plan& plan, const Pr
     });
     a->peak_bytes = std::max(a->peak_bytes, a->bytes());
     a->seconds.structure = watch.lap();
-    return a;
-}
 
-void return_order(const Analysis& a, int* perm)
-{
-    if (a.plan.caller_order >= 0 || !perm) return;
-    for (int k = 0; k < a.n; ++k) perm[k] = a.perm[k] + 1;
+    if (plan.caller_order < 0 && perm)
+        for (int k = 0; k < a->n; ++k) perm[k] = a->perm[k] + 1;
+    return a;
 }
 
 } // namespace
@@ -157,7 +154,6 @@ std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, 
         const double seconds = watch.lap();
         const auto a = build(matrix, plan, found, perm);
         a->seconds.ordering += seconds;
-        return_order(*a, perm);
         return a;
     });
 }
