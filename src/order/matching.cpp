@@ -540,6 +540,16 @@ Matching find_matching(Weights weights, std::vector<double> column_weight)
     return matching;
 }
 
+std::vector<int> exchanged(const Matching& constraints, int equations)
+{
+    const std::vector<int>& row_of = constraints.row_of;
+    std::vector<int> result(equations);
+    std::iota(result.begin(), result.end(), 0);
+    for (std::size_t i = 0; i < row_of.size(); ++i)
+        if (row_of[i] >= 0) std::swap(result[i], result[row_of.size() + row_of[i]]);
+    return result;
+}
+
 void complete(Matching& matching)
 {
     if (is_perfect(matching)) return;

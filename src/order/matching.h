@@ -49,6 +49,10 @@ Matching find_matching(Weights weights, std::vector<double> column_weight);
 /// when possible.
 void complete(Matching& matching);
 
+/// The permutation of `equations` in which each constraint, as a row of the matching, changes places with its variable, as a column. Variables
+/// come first.
+std::vector<int> exchanged(const Matching& constraints, int equations);
+
 /// The permutation of a square matrix that has the largest product on the diagonal.
 Matching find_diagonal(Weights weights);
 

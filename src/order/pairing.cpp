@@ -99,12 +99,7 @@ std::vector<int> pair_constraints(const Rows& rows)
     if (constraints > split || constraints < 0.9 * split) return {};
     Weights links = prefer_middle(rows, split);
     if (!are_mutual(links)) return {};
-    const Matching found = find_matching(std::move(links), std::vector<double>(split));
-    std::vector<int> partner(rows.n);
-    std::iota(partner.begin(), partner.end(), 0);
-    for (int i = 0; i < split; ++i)
-        if (found.row_of[i] >= 0) std::swap(partner[i], partner[split + found.row_of[i]]);
-    return partner;
+    return exchanged(find_matching(std::move(links), std::vector<double>(split)), rows.n);
 }
 
 Groups pivots_of(std::span<const int> matched_row)

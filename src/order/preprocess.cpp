@@ -42,12 +42,9 @@ Matching match_constraints(const Matrix& matrix, int leading, int threads)
             if (const double size = magnitude(matrix, k); matrix.rows.column(k) == i && size > 0) diagonal_log[i] = std::log(size) / 2;
 
     const Matching found = find_matching(log_couplings(matrix, split, leading, threads), std::move(diagonal_log));
-    Matching result{std::vector<int>(leading), found.column_log, {}};
+    Matching result{exchanged(found, leading), found.column_log, {}};
     result.row_log.insert(result.row_log.end(), found.row_log.begin(), found.row_log.end());
     result.column_log = result.row_log;
-    std::iota(result.row_of.begin(), result.row_of.end(), 0);
-    for (int i = 0; i < split; ++i)
-        if (found.row_of[i] >= 0) std::swap(result.row_of[i], result.row_of[split + found.row_of[i]]);
     return result;
 }
 
