@@ -76,6 +76,38 @@ TEST(Refinement, RepairsAFactorInSinglePrecisionInPlace)
     EXPECT_GE(s.iparm(7), 2);
 }
 
+/// Later solves may know more of the factor, and need fewer looks at the matrix. No bit of a solution depends on that.
+TEST(Refinement, IsTheSameForTheFirstSolveAndForLaterOnes)
+{
+    const auto in_units = [](Problem p, double unit) {                  // of every seventh equation
+        for (int i = 3; i < p.n; i += 7)
+            for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) p.a[k] *= unit;
+        return p;
+    };
+    const Problem weak = random_grid(1, 20, 20, 1, 1e-4), weaker = random_grid(11, 20, 20, 1, 1e-6);
+    struct { const char* name; Problem problem; double right_side; } cases[] = {
+        {"nothing to refine", random_grid(11, 20, 20, 1, 5), 1}, {"tiny numbers", random_grid(11, 20, 20, 1, 5), 1e-300},
+        {"growing values", weak, 1},                             {"more of them", weaker, 1},
+        {"small equations", in_units(weak, 1e-9), 1},            {"blocks", chain_of_grids(11, 8, 4), 1},
+    };
+    for (auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Solver s(c.problem.type);
+        s.iparm(10) = 13;
+        s.iparm(11) = s.iparm(13) = 0;
+        ASSERT_EQ(s.call(12, c.problem), 0);
+        std::map<int, Vector> first;
+        for (int call = 0; call < 200; ++call) {
+            const int kind = call % 3;
+            Vector b = random_vector(c.problem.n, kind + 1), x;
+            for (double& value : b) value *= c.right_side;
+            ASSERT_EQ(s.call(33, c.problem, b, x), 0);
+            if (call < 3) first[kind] = x;
+            ASSERT_EQ(x, first[kind]) << "call " << call;
+        }
+    }
+}
+
 TEST(Refinement, TellsWhenThereIsNoSolution)
 {
     Problem singular = dense(-2, 2, {1, 1, 1, 1});

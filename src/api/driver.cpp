@@ -115,6 +115,7 @@ private:
     bool may_analyse_anew() const;
     void analyse_anew();
     void check_determinant();
+    void count_solve();
     void solve();
     void iterate(const IterationMode& mode, bool old_factor);
     std::shared_ptr<const Scaling> scaling() const;
@@ -131,6 +132,7 @@ private:
     Slot* slot_ = nullptr;
     std::shared_ptr<const Analysis> analysis_;  // these two are what this call works with, whatever others do to the handle
     std::shared_ptr<Factor> factor_;
+    std::shared_ptr<const ErrorBounds> bounds_;
     bool analysed_anew_ = false;
     Outputs out_;
     Times times_;
@@ -162,7 +164,7 @@ void Call::run()
     else if (r_.iparm(Parameter::determinant) == 1 && !slot_->determinant) check_determinant();
     factor_ = slot_->factor;
     return_numbers();
-    if (solves_alone) handle_->solves_see_matrix = r_.a != nullptr;
+    if (solves_alone) count_solve();
     if (lock) lock.unlock();
     const Analysis& analysis = *analysis_;
     if (r_.solves() && mode.wanted && gives_solutions(analysis, solve_options(r_, analysis.plan))) iterate(mode, keeps_factor);
@@ -220,6 +222,8 @@ bool Call::factorize_as_analysed()
     Slot& slot = *slot_;
     factor_ = nullptr;
     slot.determinant.reset();
+    slot.bounds.reset();
+    slot.solves = 0;
     const bool first = handle_->slots.size() == 1 && !slot.factor;
     if (!slot.factor || is_shared(slot.factor)) slot.factor = std::make_shared<Factor>();
     out_.refinement_steps = out_.iteration = 0;
@@ -324,14 +328,26 @@ void Call::check_determinant()
     slot_->determinant = checked_determinant(r_.matrix(), analysis, factor, r_.iparm(Parameter::threads));
 }
 
+/// Finds bounds for errors once so many solves are done that those to come are likely to make up for it.
+void Call::count_solve()
+{
+    handle_->solves_see_matrix = r_.a != nullptr;
+    if (r_.iparm(Parameter::transposed) > 0 || r_.iparm(Parameter::refinement) != 0) return;
+    const std::int64_t worth = 4 + 4 * (analysis_->fill_in() / analysis_->entries);
+    if (++slot_->solves == worth && has_matrix_for_solve(r_, *analysis_, factor_->rough))
+        slot_->bounds = error_bounds(r_.matrix(), *analysis_, *factor_, r_.iparm(Parameter::threads), r_.b);
+    bounds_ = slot_->bounds;
+}
+
 void Call::solve()
 {
     const ScopeTimer timer(times_.steps, reports_);
     const double start = clock();
     if (r_.phase == 33 && !has_matrix_for_solve(r_, *analysis_, factor_->rough)) r_.a = nullptr;
-    const RefineResult result =
-        solve_refined(r_.matrix(), *analysis_, *factor_, solve_options(r_, analysis_->plan),
-                      refine_options(r_), r_.columns, r_.b, r_.solution());
+    RefineOptions refine = refine_options(r_);
+    refine.bounds = std::move(bounds_);
+    const RefineResult result = solve_refined(r_.matrix(), *analysis_, *factor_, solve_options(r_, analysis_->plan), refine, r_.columns, r_.b,
+                                              r_.solution());
     times_.solve = clock() - start;
     out_.refinement_steps = result.steps;
     out_.iteration = result.status;

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "factor/factor.h"
+#include "solve/error_bounds.h"
 
 namespace vx {
 
@@ -17,6 +18,8 @@ class IterativeSolver;
 struct Slot {
     std::shared_ptr<Factor> factor;     // null: none. Copied handles share it until one of them factorizes again
     std::optional<Determinant> determinant;     // checked, once somebody asked for it
+    std::int64_t solves = 0;            // with it, in calls of their own
+    std::shared_ptr<const ErrorBounds> bounds;  // for their errors, once they are worth the time
     double seconds = 0;                 // that the factorization took
     int steps = 0;                      // of an iteration that cost less than a new factor; 0: that one is due
     int unavoidable = 0;                // pivots that were replaced right after new values had got an analysis of their own

@@ -35,8 +35,8 @@ bool wanted(const Factor& factor, const RefineOptions& refine)
 class Standard {
 public:
     explicit Standard(const Factor& factor)
-        : single_(factor.options.single_precision), exact_(single_ ? 1e-3 : 1e-10),
-          little_(single_ ? 1e-2 : 1e-8), replaced_(factor.summary.perturbed > 0) {}
+        : single_(factor.options.single_precision), exact_(single_ ? 1e-3 : ErrorBounds::exact),
+          little_(single_ ? 1e-2 : ErrorBounds::little), replaced_(factor.summary.perturbed > 0) {}
 
     /// Residuals are those of doubles, whatever the factor is.
     static bool is_exact(const Fit& fit) { return fit.backward <= 0x1p-50; }
@@ -108,6 +108,13 @@ bool must_hold(const Matrix& matrix, int columns, const double* b, const double*
         if (!(least > 1e-200 && largest < 1e200 && least >= enough * enough * largest)) return false;
     }
     return true;
+}
+
+/// The same with bounds for the errors of a factor.
+bool must_hold(const Matrix& matrix, const ErrorBounds& bounds, int columns, const double* b, const double* x)
+{
+    for (; columns > 0 && bounds.hold(matrix, b, x); --columns, b += matrix.rows.n, x += matrix.rows.n) {}
+    return columns == 0;
 }
 
 /// All norms run over all columns at once.
@@ -595,6 +602,7 @@ RefineResult solve_whole(const Matrix& matrix, const Analysis& analysis, const F
 
     bool asked = wanted(factor, refine);
     if (!asked && is_positive(factor.type) && !factor.options.single_precision && must_hold(matrix, columns, b, x)) return result;
+    if (!asked && refine.bounds && must_hold(matrix, *refine.bounds, columns, b, x)) return result;
     const Standard standard(factor);
     Product product(matrix, options.transposed, options.threads);
     std::vector<Fit> fits(columns);

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "factor/factor.h"
+
+namespace vx {
+
+/// What rounding can do to any solution with a factor. Once that is known, most equations need no residual to tell that they hold, and solves
+/// of very sparse systems take a fifth less time.
+///
+/// Who solves L·U·x = b gets b - A·x of some roundings times |L|·|U|·|x| at most, which is no more than |L|·|U|·1 times the largest x.
+class ErrorBounds {
+public:
+    static constexpr double exact = 1e-10, little = 1e-8;
+
+    /// The matrix must be that of the factor, an LU factor of real numbers.
+    ErrorBounds(const Matrix& matrix, const Analysis& analysis, const Factor& factor);
+
+    /// Whether b - A·x is surely at most `exact` times |b| + |A|·|x| in each equation, and `little` times the largest b. x comes from the factor.
+    /// False may mean no more than that many equations would have to be looked at.
+    bool hold(const Matrix& matrix, const double* b, const double* x) const;
+
+private:
+    std::vector<double> unit_;          // by unknown, inverse: the size that the bounds count it in
+    std::vector<double> bound_;         // by equation, for solutions of that size
+    std::vector<double> diagonal_;      // of the matrix, moduli
+    double least_ = 0;                  // of the bounds
+};
+
+/// Null where they would not help to solve for b, and for other factors.
+std::shared_ptr<const ErrorBounds> error_bounds(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, const double* b);
+
+} // namespace vx
