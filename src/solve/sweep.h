@@ -50,9 +50,9 @@ public:
     void backward(const Link& link) const;
 
 private:
-    /// pairs: t_.in_turn. That goes with L·D·Lᵀ alone, like pivots, which leaves registers free.
-    template <bool pairs, bool pivots> void forward_all(std::span<const int> supernodes, X* carried) const;
-    template <bool pairs> void backward_all(std::span<const int> supernodes, bool without_outside) const;
+    /// upper: t_.forward_upper or t_.backward_upper. pairs: t_.in_turn. That goes with L·D·Lᵀ alone, like pivots, which leaves registers free.
+    template <bool upper, bool pairs, bool pivots> void forward_all(std::span<const int> supernodes, X* carried) const;
+    template <bool upper, bool pairs> void backward_all(std::span<const int> supernodes, bool without_outside) const;
     template <class F> void divide_pivots_as(int s) const;
     void forward_wide(int s, X* carried) const;
     void backward_wide(int s, int below) const;
