@@ -627,6 +627,50 @@ TEST(Refinement, TakesNoLargeResidualForRoundingErrors)
     if (Solver(3).call(13, p, b, x) == 0) EXPECT_LT(worst_equation(p, x, b), 1e-9);
 }
 
+/// Three equations of a singular matrix hold one entry each, in two columns. Another factor has no tiny pivot, and x grows until the largest
+/// equations hold nothing but rounding errors. The small ones are plainly off then.
+TEST(Refinement, LetsNoGrownSolutionPass)
+{
+    const auto matrix = [](Complex first, Complex third, Complex fourth) {
+        return from_entries(6, 6, {{0, 0, first}, {0, 1, -1e-9}, {0, 2, -1e-9}, {0, 5, 1e-9}, {1, 1, {3.0066867820185701, 0.75167169523777921}},
+                                   {1, 2, -1}, {1, 3, -1}, {1, 4, -1}, {2, 2, third}, {3, 3, fourth},
+                                   {4, 4, {1.5892956825287134, 1.5892956802296607}}, {5, 5, 0}});
+    };
+    Problem regular = matrix({1.9422225573793777e-18, 6.4740751912645931e-19}, {3.372992733902914, 1.6864963659901488},
+                             {0.37685553589438814, 0.3768555351434334});
+    Problem singular = matrix(0, 0, 0);
+    Solver s(6);
+    Vector b{1.00705e-05, 8.33033e-05, 1.33929e-05, -0.0001745, -5.53718e-05, -7.98924e-05, -2.64263e-05, 7.20261e-05, -0.000136235, -0.000156984,
+             2.14651e-05, -7.1974e-05}, x;
+    ASSERT_EQ(s.call(13, regular, b, x), 0);
+    EXPECT_EQ(s.call(23, singular, b, x), -4);
+}
+
+/// One pivot is replaced, and corrections with that factor stall while some unknowns have no right digit yet.
+TEST(Refinement, FactorizesAnewWhereCorrectionsStall)
+{
+    const int units[] = {4, -23, -20, 37, 24, 40, -10, -28, 8, -9, -4, -5};
+    std::vector<Entry> entries{
+        {0, 0, 1}, {0, 2, -1}, {0, 3, -1}, {0, 6, {-1, 1}}, {0, 7, -1}, {0, 8, 1}, {0, 9, {1, -1}}, {0, 11, 1}, {1, 1, -1}, {1, 2, {1, -1}},
+        {1, 3, {-1, -1}}, {1, 4, {1, -1}}, {1, 5, 1}, {1, 6, -1}, {1, 7, -1}, {1, 9, -1}, {2, 2, -1}, {2, 3, 1}, {2, 4, -1}, {2, 6, {1, 1}},
+        {2, 7, 1}, {2, 9, 1}, {2, 10, 1}, {2, 11, {-1, -1}}, {3, 3, 1}, {3, 8, -1}, {3, 9, {1, 1}}, {3, 11, {-1, -1}}, {4, 4, -1}, {4, 5, 1},
+        {4, 7, {-1, -1}}, {4, 8, {-1, 1}}, {4, 10, {1, -1}}, {4, 11, 1}, {5, 5, -1}, {5, 10, {-1, 1}}, {5, 11, {1, -1}}, {6, 6, 1}, {6, 7, -1},
+        {6, 9, 1}, {6, 10, -1}, {7, 7, -1}, {7, 8, 1}, {7, 9, {-1, -1}}, {7, 10, {-1, -1}}, {7, 11, 1}, {8, 8, 1}, {8, 9, 1}, {8, 10, -1},
+        {9, 9, 1}, {9, 10, {1, -1}}, {9, 11, {1, 1}}, {10, 10, 1}, {10, 11, {-1, 1}}, {11, 11, -1}};
+    for (Entry& e : entries) e.value *= std::exp2(units[e.row] + units[e.column]);
+    Problem p = from_entries(-4, 12, entries);
+    Vector largest(12), exact = random_vector(24), x;
+    for (const Entry& e : entries)
+        for (const int i : {e.row, e.column}) largest[i] = std::max(largest[i], std::abs(e.value.real()));
+    for (int i = 0; i < 24; ++i) exact[i] = i % 2 ? 0 : std::copysign(0.5 + std::abs(exact[i]), exact[i]) / largest[i / 2];
+    Vector b = p.times(exact);
+    Solver s(-4);
+    s.iparm(8) = s.iparm(11) = 1;
+    s.iparm(13) = 2;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    for (int i = 0; i < 24; i += 2) EXPECT_NEAR(x[i] / exact[i], 1, 1e-4) << i;
+}
+
 /// Units decide what is large: the residual exceeds b, but is the rounding error of an equation with huge terms.
 TEST(Refinement, ComparesResidualsInTheUnitsOfEquations)
 {

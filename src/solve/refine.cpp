@@ -445,6 +445,27 @@ bool are_solutions(const Matrix& matrix, Product& product, const Standard& stand
     return std::ranges::all_of(fits, standard.is_exact) && are_useful_in_all(matrix, product, standard, transposed, b, x, fits);
 }
 
+/// Singular matrices can have factors without any tiny pivot. Solutions grow then until the largest equations hold nothing but rounding errors,
+/// which excuse all others. Whether one that is plainly off leaves a part of b that stands out in units that make equations comparable.
+bool leaves_part(const Matrix& matrix, Product& product, bool transposed, const double* b, const double* x)
+{
+    const int n = matrix.rows.n, parts = vx::parts(matrix.type);
+    const std::int64_t length = std::int64_t(n) * parts;
+    constexpr double off = 1e-4, little = 1e-8;
+    Buffer<double> rest(length), sizes(n);
+    Fit fit;
+    product.residual(1, x, b, rest.data(), &fit, sizes.data());
+    if (fit.backward <= off) return false;
+    const Sizes units = fitted_to(matrix, 8);
+    double left = 0, right_side = 0;
+    for (std::int64_t i = 0; i < length; ++i) {
+        const double unit = (transposed ? units.column : units.row)[i / parts];
+        right_side = std::max(right_side, std::abs(b[i]) / unit);
+        if (std::abs(rest[i]) > off * sizes[i / parts]) left = std::max(left, std::abs(rest[i]) / unit);
+    }
+    return left > little * right_side;
+}
+
 RefineResult solve_whole(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
                          const RefineOptions& refine, std::optional<bool> is_own, int columns, const double* right_sides, double* x);
 
@@ -460,10 +481,13 @@ bool solve_with(const SecondFactor& other, const Matrix& matrix, const SolveOpti
         if (standard.holds(fits[k])) continue;
         const RefineResult found = solve_whole(matrix, *other.analysis, other.factor, options, {}, true, 1, b, better.data());
         result.steps += found.steps;
-        std::vector<Fit> fit(1);
-        const bool fits_too = !found.diverged && (other.even || (are_solutions(matrix, product, standard, options.transposed, b, better.data(), fit) &&
-                                                                 (!solved || fit[0].backward < fits[k].backward)));
-        if (fits_too) copy(length, better.data(), x);
+        const auto is_better = [&] {
+            if (other.even) return !leaves_part(matrix, product, options.transposed, b, better.data());
+            std::vector<Fit> fit(1);
+            return are_solutions(matrix, product, standard, options.transposed, b, better.data(), fit) &&
+                   (!solved || fit[0].backward < fits[k].backward);
+        };
+        if (!found.diverged && is_better()) copy(length, better.data(), x);
         else all = all && solved;
     }
     return all;
@@ -491,8 +515,10 @@ bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& f
                  Product& product, const double* b, double* x, std::vector<Fit> fits, RefineResult& result)
 {
     const bool replaced = factor.summary.perturbed > 0;
-    constexpr double off = 1e-4;                // where no equation is, the matrix is nearly singular, and another factor knows no better
-    const bool some_off = std::ranges::any_of(fits, [](const Fit& fit) { return fit.backward > off; });
+    // Where no equation is off, the matrix is nearly singular, and another factor knows no better. What is left may be little for an equation, but
+    // not where it also stands out beside b: then corrections stalled on the way.
+    const auto is_off = [](const Fit& fit) { return fit.backward > 1e-4 || (fit.backward > 1e-8 && fit.residual > 1e-11 * fit.right_side); };
+    const bool some_off = std::ranges::any_of(fits, is_off);
     bool solved = std::ranges::none_of(fits, [&](const Fit& fit) { return standard.is_useless(fit); });
     if (replaced || !solved) solved = are_solutions(matrix, product, standard, options.transposed, b, x, fits);
     const auto is_hopeless = [&] {
