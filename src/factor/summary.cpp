@@ -175,10 +175,13 @@ double largest_pivot(const Analysis& a, const Factor& factor)
         const auto* const values = factor.lower_block<typename F::Value>(a, 0).data;
         const int* const first_column = a.first_column.data();
         const std::int64_t* const start = a.lower_start.data();
+        const auto see = [&](const auto& pivot) INLINED {
+            if (const double size = F::magnitude(pivot); size > largest) largest = size;        // hardly ever, so nothing waits for it
+        };
         for (int s = 0; first_column[s] < a.n - a.plan.schur; ++s) {
-            const int width = first_column[s + 1] - first_column[s], step = width == 1 ? 0 : a.lower_height(s) + 1;
-            const auto* pivot = values + start[s];
-            for (int k = 0; k < width; ++k, pivot += step) largest = std::max(largest, double(F::magnitude(*pivot)));
+            see(values[start[s]]);
+            const int width = first_column[s + 1] - first_column[s];
+            for (int k = 1; k < width; ++k) see(values[start[s] + k * (a.lower_height(s) + std::int64_t(1))]);
         }
         return largest;
     });
