@@ -90,22 +90,24 @@ TEST(Refinement, IsTheSameForTheFirstSolveAndForLaterOnes)
         {"growing values", weak, 1},                             {"more of them", weaker, 1},
         {"small equations", in_units(weak, 1e-9), 1},            {"blocks", chain_of_grids(11, 8, 4), 1},
     };
-    for (auto& c : cases) {
-        SCOPED_TRACE(c.name);
-        Solver s(c.problem.type);
-        s.iparm(10) = 13;
-        s.iparm(11) = s.iparm(13) = 0;
-        ASSERT_EQ(s.call(12, c.problem), 0);
-        std::map<int, Vector> first;
-        for (int call = 0; call < 200; ++call) {
-            const int kind = call % 3;
-            Vector b = random_vector(c.problem.n, kind + 1), x;
-            for (double& value : b) value *= c.right_side;
-            ASSERT_EQ(s.call(33, c.problem, b, x), 0);
-            if (call < 3) first[kind] = x;
-            ASSERT_EQ(x, first[kind]) << "call " << call;
+    for (auto& c : cases)
+        for (const bool transposed : {false, true}) {
+            SCOPED_TRACE(std::string(c.name) + (transposed ? ", transposed" : ""));
+            Solver s(c.problem.type);
+            s.iparm(10) = 13;
+            s.iparm(11) = s.iparm(13) = 0;
+            s.iparm(12) = transposed;
+            ASSERT_EQ(s.call(12, c.problem), 0);
+            std::map<int, Vector> first;
+            for (int call = 0; call < 200; ++call) {
+                const int kind = call % 3;
+                Vector b = random_vector(c.problem.n, kind + 1), x;
+                for (double& value : b) value *= c.right_side;
+                ASSERT_EQ(s.call(33, c.problem, b, x), 0);
+                if (call < 3) first[kind] = x;
+                ASSERT_EQ(x, first[kind]) << "call " << call;
+            }
         }
-    }
 }
 
 TEST(Refinement, TellsWhenThereIsNoSolution)

@@ -332,12 +332,13 @@ void Call::check_determinant()
 void Call::count_solve()
 {
     handle_->solves_see_matrix = r_.a != nullptr;
-    if (r_.iparm(Parameter::transposed) > 0 || r_.iparm(Parameter::refinement) != 0) return;
+    if (r_.iparm(Parameter::refinement) != 0) return;
     const std::int64_t worth = 4 + 4 * (analysis_->fill_in() / analysis_->entries);
-    const bool whole = gives_solutions(*analysis_, solve_options(r_, analysis_->plan));         // others may take another factor
-    if (whole && ++slot_->solves == worth && has_matrix_for_solve(r_, *analysis_, factor_->rough))
-        slot_->bounds = error_bounds(r_.matrix(), *analysis_, *factor_, r_.iparm(Parameter::threads), r_.b);
-    if (whole) bounds_ = slot_->bounds;
+    const SolveOptions options = solve_options(r_, analysis_->plan);
+    if (!gives_solutions(*analysis_, options)) return;                  // others may take another factor
+    if (++slot_->solves == worth && has_matrix_for_solve(r_, *analysis_, factor_->rough))
+        slot_->bounds = error_bounds(r_.matrix(), *analysis_, *factor_, options, r_.b);
+    bounds_ = slot_->bounds;
 }
 
 void Call::solve()

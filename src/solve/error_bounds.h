@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "factor/factor.h"
+#include "solve/solve.h"
 
 namespace vx {
 
@@ -16,13 +16,17 @@ public:
     static constexpr double exact = 1e-10, little = 1e-8;
 
     /// The matrix must be that of the factor, an LU factor of real numbers.
-    ErrorBounds(const Matrix& matrix, const Analysis& analysis, const Factor& factor);
+    ErrorBounds(const Matrix& matrix, const Analysis& analysis, const Factor& factor, bool transposed);
+
+    /// Whether they are those of transposed systems.
+    bool transposed() const { return transposed_; }
 
     /// Whether b - A·x is surely at most `exact` times |b| + |A|·|x| in each equation, and `little` times the largest b. x comes from the factor.
     /// False may mean no more than that many equations would have to be looked at.
     bool hold(const Matrix& matrix, const double* b, const double* x) const;
 
 private:
+    bool transposed_;
     std::vector<double> unit_;          // by unknown, inverse: the size that the bounds count it in
     std::vector<double> bound_;         // by equation, for solutions of that size
     std::vector<double> diagonal_;      // of the matrix, moduli
@@ -30,6 +34,7 @@ private:
 };
 
 /// Null where they would not help to solve for b, and for other factors.
-std::shared_ptr<const ErrorBounds> error_bounds(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads, const double* b);
+std::shared_ptr<const ErrorBounds> error_bounds(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
+                                                const double* b);
 
 } // namespace vx

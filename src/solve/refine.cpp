@@ -628,7 +628,7 @@ RefineResult solve_whole(const Matrix& matrix, const Analysis& analysis, const F
 
     bool asked = wanted(factor, refine);
     if (!asked && is_positive(factor.type) && !factor.options.single_precision && must_hold(matrix, columns, b, x)) return result;
-    if (!asked && refine.bounds && must_hold(matrix, *refine.bounds, columns, b, x)) return result;
+    if (!asked && refine.bounds && refine.bounds->transposed() == options.transposed && must_hold(matrix, *refine.bounds, columns, b, x)) return result;
     const Standard standard(factor);
     Product product(matrix, options.transposed, options.threads);
     std::vector<Fit> fits(columns);

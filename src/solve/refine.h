@@ -1,7 +1,6 @@
 #pragma once
 
 #include "solve/error_bounds.h"
-#include "solve/solve.h"
 
 namespace vx {
 
@@ -9,7 +8,7 @@ struct RefineOptions {
     int steps = 0;              // at most |steps|; 0: two when pivots were perturbed or digits were lost; -99: none
     int perturbed = 0;          // replaced pivots that the caller tells of; those of the factor count anyway
     bool trace = false;         // print a line a step
-    std::shared_ptr<const ErrorBounds> bounds = nullptr;    // of the factor's errors, unless the system is transposed; null: not known
+    std::shared_ptr<const ErrorBounds> bounds = nullptr;    // of the factor's errors; null: not known
 };
 
 struct RefineResult {
