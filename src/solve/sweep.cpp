@@ -98,8 +98,18 @@ template <int C, class T, class X> INLINE void pull_blocks(Piece<T> f, X* y, con
     if constexpr (C > 1) pull_blocks<C / 2>(f, y, x);
 }
 
-template <class T, class X> VECTORIZED void push(const Piece<T>& f, const X* y, X* x) { push_blocks<most_columns<X>>(f, y, x); }
-template <class T, class X> VECTORIZED void pull(const Piece<T>& f, X* y, const X* x) { pull_blocks<most_columns<X>>(f, y, x); }
+template <class T, class X> VECTORIZED void push_all(const Piece<T>& f, const X* y, X* x) { push_blocks<most_columns<X>>(f, y, x); }
+template <class T, class X> VECTORIZED void pull_all(const Piece<T>& f, X* y, const X* x) { pull_blocks<most_columns<X>>(f, y, x); }
+
+/// Small supernodes are often without rows for the one or the other, and spared the call.
+template <class T, class X> INLINE void push(const Piece<T>& f, const X* y, X* x)
+{
+    if (f.count > 0) push_all(f, y, x);
+}
+template <class T, class X> INLINE void pull(const Piece<T>& f, X* y, const X* x)
+{
+    if (f.count > 0) pull_all(f, y, x);
+}
 
 template <class X> INLINE bool all_zero(X* y, int width)
 {
@@ -187,6 +197,15 @@ public:
         if (pivot > 0) subtract(y[1], joint(), y[0]);
         if (divides_) divide(y[1], diagonal_(1, 1));
         push_blocks<2>(below_, y, x);
+    }
+    /// The last `outside` rows, whose sums are carried to their places.
+    template <class X> INLINE void carry(int outside, const X* y, X* carried, const int* place) const
+    {
+        for (int i = below_.count; i < below_.count + outside; ++i) {
+            X& target = carried[place[below_.row[i]]];
+            subtract(target, below_.values[i], y[0]);
+            subtract(target, below_.values[i + below_.stride], y[1]);
+        }
     }
     template <class X> INLINE void backward(int pivot, X* y, const X* x) const
     {
@@ -302,8 +321,13 @@ VECTORIZED void Sweep<T, K>::forward_all(std::span<const int> supernodes, X* car
             const int start = a_.first(s), width = a_.width(s);
             X* const y = x_ + start;
             if (!all_zero(y, width)) {
-                if (width == 2 && !carried) TwoColumns<T>(a_, factor_, upper, divides, s, w_.outside[s]).forward(pairs || t_.before ? t_.before[start] : 1, y, x_);
-                else forward_wide(s, carried);
+                if (width == 2) {
+                    const TwoColumns<T> two(a_, factor_, upper, divides, s, w_.outside[s]);
+                    two.forward(pairs || t_.before ? t_.before[start] : 1, y, x_);
+                    if (carried) two.carry(w_.outside[s], y, carried, w_.place.data());
+                } else {
+                    forward_wide(s, carried);
+                }
             }
             if (pivots) divide_pivots(s);
             ++s;
