@@ -76,6 +76,7 @@ private:
     bool find_path(int root);
     void search_without_cost();
     void scan(int row);
+    void reach(int row, int column, double cost);
     void settle(int column);
     void settle_nearest();
     bool can_end(int root);
@@ -97,6 +98,7 @@ private:
     std::vector<int> from_column_;                          // by row
     std::vector<int> reached_rows_, settled_columns_;
     double distance_ = 0, shortest_ = largest;              // reached so far; to the nearest free column
+    int nearest_free_ = -1;                                 // which never enters the heap
     int end_ = -1;                                          // a free column on a shortest path
     double highest_price_ = 0;                              // that anybody bids
     std::int64_t effort_ = 0;                               // looks at entries that are left
@@ -216,7 +218,7 @@ bool Assignment::find_path(int root)
     settled_columns_.clear();
     distance_ = 0;
     shortest_ = largest;
-    end_ = -1;
+    nearest_free_ = end_ = -1;
     search_without_cost();
     std::size_t scanned = end_ < 0 ? 0 : reached_rows_.size();
     while (end_ < 0 && scanned < reached_rows_.size()) {
@@ -263,42 +265,51 @@ void Assignment::search_without_cost()
 
 void Assignment::scan(int row)
 {
-    Heap heap = nearest_columns();
-    const std::int64_t first = w_.start[row], end = w_.start[row + 1];
-    effort_ -= end - first;
+    struct Step { int column; double cost; };
+    constexpr int at_once = 64;
+    Step steps[at_once + 1];
+    const std::int64_t end = w_.start[row + 1];
+    effort_ -= end - w_.start[row];
     // Copies: the compiler would read members again after each store.
-    const int* const column_of = w_.column.data();
-    const double* const weight = w_.weight.data();
-    const double* const price = column_price_.data();
-    const double* const nearness = nearness_.data();
-    const int* const place = place_.data();
-    const double distance_so_far = distance_, base = row_price_[row];
-    const double nothing = distance_so_far * std::numeric_limits<double>::epsilon();
-    double shortest = shortest_;
-    for (std::int64_t k = first; k < end; ++k) {
-        const int column = column_of[k];
-        const double step = base + price[column] - weight[k], distance = distance_so_far + step;
-        if (distance > shortest || place[column] == settled) continue;
-        const bool free = is_free(column);
-        if (free) shortest = distance;
-        if (place[column] != unseen && distance >= -nearness[column]) continue;
-        from_row_[column] = row;
-        if (step <= nothing) {
-            if (free) {
-                end_ = column;
-                break;
-            }
-            if (place[column] != unseen) heap.remove(place[column]);
-            settle(column);
-        } else if (place[column] == unseen) {
-            heap.push(column, -distance);
-        } else {
-            nearness_[column] = -distance;
-            heap.rise(place[column]);
+    const int *const column_of = w_.column.data(), *const place = place_.data();
+    const double *const weight = w_.weight.data(), *const price = column_price_.data();
+    const double distance = distance_, base = row_price_[row];
+    row_price_[row] += distance;
+    for (std::int64_t k = w_.start[row]; k < end && end_ < 0;) {
+        const double most = shortest_;
+        Step* last = steps;                                 // found without branches, which would be guessed wrongly
+        for (const std::int64_t stop = std::min(end, k + at_once); k < stop; ++k) {
+            const int column = column_of[k];
+            const double cost = base + price[column] - weight[k];
+            *last = {column, cost};
+            last += (distance + cost < most) & (place[column] != settled);
         }
+        for (const Step* step = steps; step != last && end_ < 0; ++step) reach(row, step->column, step->cost);
     }
-    shortest_ = shortest;
-    row_price_[row] += distance_so_far;
+}
+
+/// Comes to a column by an entry of this row.
+void Assignment::reach(int row, int column, double cost)
+{
+    const double distance = distance_ + cost;
+    const int place = place_[column];
+    if (distance >= shortest_ || place == settled || (place != unseen && distance >= -nearness_[column])) return;
+    from_row_[column] = row;
+    const bool costs_nothing = cost <= distance_ * std::numeric_limits<double>::epsilon();
+    Heap heap = nearest_columns();
+    if (is_free(column)) {
+        nearest_free_ = column;
+        shortest_ = distance;
+        if (costs_nothing) end_ = column;
+    } else if (costs_nothing) {
+        if (place != unseen) heap.remove(place);
+        settle(column);
+    } else if (place == unseen) {
+        heap.push(column, -distance);
+    } else {
+        nearness_[column] = -distance;
+        heap.rise(place);
+    }
 }
 
 void Assignment::settle(int column)
@@ -312,14 +323,15 @@ void Assignment::settle(int column)
 
 void Assignment::settle_nearest()
 {
-    if (heap_size_ == 0) return;
-    Heap heap = nearest_columns();
-    distance_ = -nearness_[heap_[0]];
-    while (heap_size_ > 0 && nearness_[heap_[0]] == -distance_) {
-        const int column = int(heap.pop());
-        if (is_free(column)) end_ = column;
-        else settle(column);
+    if (nearest_free_ >= 0 && (heap_size_ == 0 || -nearness_[heap_[0]] >= shortest_)) {
+        distance_ = shortest_;
+        end_ = nearest_free_;
+        return;
     }
+    if (heap_size_ == 0) return;
+    distance_ = -nearness_[heap_[0]];
+    Heap heap = nearest_columns();
+    while (heap_size_ > 0 && nearness_[heap_[0]] == -distance_) settle(int(heap.pop()));
 }
 
 /// Whether any path leads from the root to a free column. A row that has none never gets one: so all rows without a path together take
