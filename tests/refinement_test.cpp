@@ -9,6 +9,7 @@
 #include <thread>
 #include <utility>
 
+#include "support/folder.h"
 #include "support/near.h"
 #include "support/solver.h"
 #include "vextral.h"
@@ -85,11 +86,16 @@ TEST(Refinement, IsTheSameForTheFirstSolveAndForLaterOnes)
         return p;
     };
     const Problem weak = random_grid(1, 20, 20, 1, 1e-4), weaker = random_grid(11, 20, 20, 1, 1e-6);
-    struct { const char* name; Problem problem; double right_side; } cases[] = {
+    struct { const char* name; Problem problem; double right_side; std::pair<int, int> parameter = {10, 13}; } cases[] = {
         {"nothing to refine", random_grid(11, 20, 20, 1, 5), 1}, {"tiny numbers", random_grid(11, 20, 20, 1, 5), 1e-300},
         {"growing values", weak, 1},                             {"more of them", weaker, 1},
         {"small equations", in_units(weak, 1e-9), 1},            {"blocks", chain_of_grids(11, 8, 4), 1},
+        {"symmetric", random_grid(-2, 20, 20, 1, 5), 1},         {"growing with that", random_grid(-2, 20, 20, 1, 1e-5), 1, {21, 0}},
+        {"pairs of pivots", random_grid(-2, 20, 20, 1, 0.1), 1}, {"in files", random_grid(-2, 20, 20, 1, 5), 1, {50, 1}},
+        {"complex", random_grid(13, 20, 20, 1, 5), 1},           {"growing with that", random_grid(13, 20, 20, 1, 1e-5), 1},
+        {"both", random_grid(6, 20, 20, 1, 5), 1},               {"Hermitian", random_grid(-4, 20, 20, 1, 5), 1},
     };
+    const Folder folder;                        // for the files
     for (auto& c : cases)
         for (const bool transposed : {false, true}) {
             SCOPED_TRACE(std::string(c.name) + (transposed ? ", transposed" : ""));
@@ -97,11 +103,12 @@ TEST(Refinement, IsTheSameForTheFirstSolveAndForLaterOnes)
             s.iparm(10) = 13;
             s.iparm(11) = s.iparm(13) = 0;
             s.iparm(12) = transposed;
+            s.iparm(c.parameter.first) = c.parameter.second;
             ASSERT_EQ(s.call(12, c.problem), 0);
             std::map<int, Vector> first;
             for (int call = 0; call < 200; ++call) {
                 const int kind = call % 3;
-                Vector b = random_vector(c.problem.n, kind + 1), x;
+                Vector b = random_vector(c.problem.n * std::size_t(c.problem.parts()), kind + 1), x;
                 for (double& value : b) value *= c.right_side;
                 ASSERT_EQ(s.call(33, c.problem, b, x), 0);
                 if (call < 3) first[kind] = x;

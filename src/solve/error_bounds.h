@@ -11,11 +11,12 @@ namespace vx {
 /// of very sparse systems take a fifth less time.
 ///
 /// Who solves L·U·x = b gets b - A·x of some roundings times |L|·|U|·|x| at most, which is no more than |L|·|U|·1 times the largest x.
+/// With L·D·Lᵀ, |D|·|Lᵀ| stands for |U|. Complex numbers count as two, their parts.
 class ErrorBounds {
 public:
     static constexpr double exact = 1e-10, little = 1e-8;
 
-    /// The matrix must be that of the factor, an LU factor of real numbers.
+    /// The matrix must be that of the factor, which has double precision and lies in memory, and is none of Cholesky's.
     ErrorBounds(const Matrix& matrix, const Analysis& analysis, const Factor& factor, bool transposed);
 
     /// Whether they are those of transposed systems.
@@ -26,9 +27,11 @@ public:
     bool hold(const Matrix& matrix, const double* b, const double* x) const;
 
 private:
+    template <class T> bool hold_as(const Matrix& matrix, const double* b, const double* x) const;
+
     bool transposed_;
-    std::vector<double> unit_;          // by unknown, inverse: the size that the bounds count it in
-    std::vector<double> bound_;         // by equation, for solutions of that size
+    std::vector<double> unit_;          // by part of an unknown, inverse: the size that the bounds count it in
+    std::vector<double> bound_;         // by part of an equation, for solutions of that size
     std::vector<double> diagonal_;      // of the matrix, moduli
     double least_ = 0;                  // of the bounds
 };

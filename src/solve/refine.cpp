@@ -113,7 +113,8 @@ bool must_hold(const Matrix& matrix, int columns, const double* b, const double*
 /// The same with bounds for the errors of a factor.
 bool must_hold(const Matrix& matrix, const ErrorBounds& bounds, int columns, const double* b, const double* x)
 {
-    for (; columns > 0 && bounds.hold(matrix, b, x); --columns, b += matrix.rows.n, x += matrix.rows.n) {}
+    const std::int64_t length = std::int64_t(matrix.rows.n) * parts(matrix.type);
+    for (; columns > 0 && bounds.hold(matrix, b, x); --columns, b += length, x += length) {}
     return columns == 0;
 }
 
