@@ -26,7 +26,7 @@ int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator
         add_combination<T>(Z, problem.solution(), result);
         return result;
     };
-    constexpr double few = 10;
+    constexpr double near = 10;
     for (int j = 0; j < patience.steps; ++j) {
         apply(precondition, V[j], Z.emplace_back(n));
         apply(multiply, Z[j], w);
@@ -37,8 +37,8 @@ int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator
         if (!std::isfinite(length) || !problem.add(std::move(h))) break;
         const double left = problem.residual() / start;
         if (left <= goal.reduction || length == 0) break;
-        if (left <= few * goal.reduction && goal.is_reached && goal.is_reached(reinterpret_cast<const double*>(improved().data()))) break;
-        if (j == 1 && left > patience.hope) break;
+        if (left <= near * goal.reduction && goal.is_reached && goal.is_reached(reinterpret_cast<const double*>(improved().data()))) break;
+        if (j + 1 == patience.few && left > patience.hope) break;
         if (j + 1 < patience.steps) normalize(w, length, V.emplace_back());
     }
     add_combination<T>(Z, problem.solution(), {x, std::size_t(n)});

@@ -8,9 +8,9 @@ namespace vx {
 /// out := op · in for one vector of values, complex ones as pairs. They may be the same.
 using ColumnOperator = std::function<void(const double* in, double* out)>;
 
-/// When GMRES ends without success: after `steps`, or when two of them leave more than the part `hope` of the residual.
+/// When GMRES ends without success: after `steps`, or when the first `few` of them leave more than the part `hope` of the residual.
 struct Patience {
-    int steps;
+    int steps, few;
     double hope;
 };
 

@@ -235,24 +235,28 @@ public:
            Product& product)
         : matrix_(matrix), factor_(factor), transposed_(options.transposed),
           complex_(is_complex(matrix.type)), n_(analysis.n), length_(complex_ ? 2 * n_ : n_), standard_(standard), product_(product),
-          hopeless_(was_hopeless(factor)), sizes_(n_), r_(length_),
+          hopeless_(was_hopeless(factor)), has_many_replaced_(!hopeless_ && factor.summary.perturbed > thorough.steps), sizes_(n_), r_(length_),
           solve_([&](const double* in, double* out) { solve(analysis, factor, options, 1, in, out); }),
           solve_both_([&](double* x) { solve(analysis, factor, options, 2, x, x); })
     {
     }
 
     /// Improves one column until it holds or little can be won: first all equations together, then small ones as well as large ones, whose
-    /// sizes change with x. Small equations alone are not worth a try that can't help. Returns the steps.
-    int improve(const double* b, double* x, Fit& fit)
+    /// sizes change with x. Small equations alone are not worth a try that can't help. Where the first steps show that too many directions are
+    /// wrong, turn() may find x in another way. Returns the steps.
+    int improve(const double* b, double* x, Fit& fit, const std::function<bool(const double* b, double* x, Fit& fit)>& turn)
     {
         const int rounds = hopeless_ && !standard_.is_useless(fit) && !can_mend() ? 0 : 4;
         Best best(standard_, length_, 1);
         int steps = 0;
+        bool may_turn = has_many_replaced_;
+        Patience next = may_turn ? eager : thorough;
         for (int round = 0, idle = 0; round < rounds && idle < 2 && !standard_.is_final(fit); ++round) {
             best.keep(x, &fit);
             compare(b, x, fit.backward > 1e-4 ? 1e-13 : 0, fit);        // noise has no right digits
             if (standard_.is_final(fit)) break;
-            const Patience patience = standard_.is_useless(fit) ? thorough : quick;     // small equations alone are worth less time
+            // Small equations alone are worth less time.
+            const Patience patience = standard_.is_useless(fit) ? std::exchange(next, thorough) : quick;
             const auto holds = [&](const double* better) {
                 Fit now;
                 product_.compare(1, better, b, &now);
@@ -262,6 +266,15 @@ public:
             if (taken == 0) break;
             steps += taken;
             product_.compare(1, x, b, &fit);
+            const bool stalled = taken == eager.few || taken == eager.steps;
+            if (std::exchange(may_turn, false) && stalled && standard_.is_useless(fit)) {
+                if (turn(b, x, fit)) return steps;
+                if (taken < eager.steps) {
+                    next = rest;
+                    --round;
+                    continue;
+                }
+            }
             idle = best.is_surpassed(&fit) ? 0 : idle + 1;      // a worse x may lead to a better one
         }
         best.restore(x, &fit);
@@ -270,7 +283,7 @@ public:
     }
 
 private:
-    static constexpr Patience thorough{20, 1}, quick{5, 0.5};
+    static constexpr Patience thorough{20, 20, 1}, eager{20, 8, 0.05}, rest{12, 12, 1}, quick{5, 2, 0.5};
 
     /// Where exact values are zero, equations hold nothing but the rounding errors of others and are never right by themselves. So they are
     /// judged together with the others as soon as nothing else is left, which is `little` beside the largest terms.
@@ -388,7 +401,7 @@ private:
     std::int64_t n_, length_;
     const Standard& standard_;
     Product& product_;
-    const bool hopeless_;
+    const bool hopeless_, has_many_replaced_;
     Buffer<double> sizes_, r_;
     bool moderate_ = false;                  // units differ by few orders
     bool graded_ = false;                    // or by very many
@@ -494,10 +507,9 @@ bool solve_with(const SecondFactor& other, const Matrix& matrix, const SolveOpti
     return all;
 }
 
-/// For a matrix like the last one, whose solutions needed a second factor: solves with such a factor at once, without the steps that didn't help.
-/// Nothing, and x as it was, if that one is no better.
-std::optional<RefineResult> solve_like_last(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
-                                            const Standard& standard, Product& product, const double* b, double* x, const std::vector<Fit>& fits)
+/// Solves with a second factor where the first one is known to need too many steps. Nothing, and x as it was, if that one is no better.
+std::optional<RefineResult> solve_at_once(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
+                                          const Standard& standard, Product& product, const double* b, double* x, const std::vector<Fit>& fits)
 {
     const std::shared_ptr<const SecondFactor> other = second_factor(matrix, analysis, factor, options.threads);
     if (!other || !other->even) return {};
@@ -650,7 +662,7 @@ RefineResult solve_whole(const Matrix& matrix, const Analysis& analysis, const F
     }
 
     if (refine.steps == 0 && was_helpful(factor) && !standard.holds(fits) && own())
-        if (const auto found = solve_like_last(matrix, analysis, factor, options, standard, product, b, x, fits)) return *found;
+        if (const auto found = solve_at_once(matrix, analysis, factor, options, standard, product, b, x, fits)) return *found;
 
     constexpr int most = 30;
     if (!keeps) {
@@ -681,7 +693,14 @@ RefineResult solve_whole(const Matrix& matrix, const Analysis& analysis, const F
         result.diverged = false;
     } else if (own()) {
         Rescue rescue(matrix, analysis, factor, options, standard, product);
-        for (int k = 0; k < columns; ++k) result.steps += rescue.improve(b + k * length, x + k * length, fits[k]);
+        const auto turn = [&](const double* column, double* solution, Fit& fit) {
+            const auto found = solve_at_once(matrix, analysis, factor, options, standard, product, column, solution, {fit});
+            if (!found) return false;
+            result.steps += found->steps;
+            product.compare(1, solution, column, &fit);
+            return true;
+        };
+        for (int k = 0; k < columns; ++k) result.steps += rescue.improve(b + k * length, x + k * length, fits[k], turn);
         result.diverged = !solve_again(matrix, analysis, factor, options, standard, product, b, x, fits, result);
     }
     if (!result.diverged) result.diverged = has_drowned(matrix, product, fits, b, x) && own();
