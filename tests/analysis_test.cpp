@@ -210,13 +210,14 @@ TEST(Analysis, TrailingEquationsStayLastAndBlocksTogether)
 
 TEST(Analysis, BlocksOneAfterTheOtherStayApart)
 {
+    constexpr int size = 400;                               // of each grid; as many single equations stand before and behind them
     const test::Problem p = test::chain_of_grids(11, 20, 4);
     std::vector<test::Entry> inside;
-    for (int i = 0; i < p.n; ++i)
+    for (int i = size; i < p.n - size; ++i)
         for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k)
-            if (i / 400 == (p.ja[k] - 1) / 400) inside.push_back({i, p.ja[k] - 1, p.a[k]});
+            if (i / size == (p.ja[k] - 1) / size) inside.push_back({i - size, p.ja[k] - 1 - size, p.a[k]});
     const auto whole = analyse(test::view(p), plan_for(11), nullptr);
-    const auto apart = analyse(test::view(test::from_entries(11, p.n, inside)), plan_for(11), nullptr);
+    const auto apart = analyse(test::view(test::from_entries(11, p.n - 2 * size, inside)), plan_for(11), nullptr);
     EXPECT_LT(whole->operations, 1.01 * apart->operations);
     EXPECT_EQ(whole->fill_in(), apart->fill_in() + p.entries() - int(inside.size()));
 }

@@ -19,9 +19,16 @@ std::shared_ptr<Analysis> analyse(const Matrix& matrix, const Plan& plan, const 
 /// domains: how many are wanted.
 std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const Pairs& pairs, const int* perm, int domains, Evaluation& known);
 
-/// Moves diagonal blocks one behind the other. block: by equation. Returns for each row of U the first column that it leaves to
-/// other parts. Empty: it has all of them.
-std::vector<int> separate_blocks(Analysis& a, const Rows& rows, std::vector<int> block);
+/// Those of a matrix that are no diagonal block by themselves. The others need no order, and their structure is that of the matrix.
+struct CoupledEquations {
+    std::vector<int> equation;              // their numbers in the matrix
+    Analysis structure;                     // of them alone
+    std::vector<int> place;                 // by column of this structure: which one it is among all
+};
+
+/// perm and position of all equations, so that diagonal blocks stand one behind the other. block: by equation. coupled: its order becomes the
+/// same. Returns for each row of U the first column that it leaves to other parts. Empty: it has all of them.
+std::vector<int> separate_blocks(Analysis& a, const Rows& rows, std::vector<int> block, CoupledEquations& coupled);
 
 // supernodes.cpp
 
@@ -32,9 +39,12 @@ void find_supernodes(Analysis& a, const std::vector<int>& parent, const std::vec
 /// The rows of each supernode and the places of its blocks.
 void find_rows(Analysis& a, const Evaluation& known);
 
-/// Adds the rows in which U has entries of other diagonal blocks. upper: as group_input() leaves it; what belongs to blocks of a single
-/// equation gets its places.
-void add_foreign_rows(Analysis& a, InputMap::Part& upper);
+/// The supernodes of coupled equations, and between them the others, each for itself.
+void join_supernodes(Analysis& a, const CoupledEquations& coupled);
+
+/// Their rows, with those in which U has entries of other diagonal blocks, and the places of their blocks. upper: as group_input() leaves it;
+/// what belongs to blocks of a single equation gets its places.
+void join_rows(Analysis& a, const CoupledEquations& coupled, InputMap::Part& upper);
 
 /// The leaf domains as supernodes.
 void convert_domains(Analysis& a, const std::vector<Range>& positions);

@@ -164,49 +164,81 @@ void find_rows(Analysis& a, const Evaluation& known)
     for (int item = schedule.subtrees; item < schedule.items(); ++item) finder.find(schedule.supernodes(item).front());
 }
 
+void join_supernodes(Analysis& a, const CoupledEquations& coupled)
+{
+    const Analysis& inner = coupled.structure;
+    a.first_column.resize(a.n + 1);
+    a.supernode_of.resize(a.n);
+    int *const first_column = a.first_column.data(), *const supernode_of = a.supernode_of.data();
+    int column = 0, supernodes = 0;
+    for (int s = 0; s <= inner.supernodes(); ++s) {
+        for (const int next = s < inner.supernodes() ? coupled.place[inner.first(s)] : a.n; column < next; ++column) {
+            first_column[supernodes] = column;
+            supernode_of[column] = supernodes++;
+        }
+        if (s == inner.supernodes()) break;
+        first_column[supernodes] = column;
+        for (const int end = column + inner.width(s); column < end; ++column) supernode_of[column] = supernodes;
+        ++supernodes;
+    }
+    first_column[supernodes] = a.n;
+    a.first_column.resize(supernodes + 1);
+    a.longest_chain = std::max(inner.longest_chain, 1);
+
+    const auto joined = [&](int s) { return supernode_of[coupled.place[inner.first(s)]]; };
+    a.parent.assign(supernodes, -1);
+    for (int s = 0; s < inner.supernodes(); ++s)
+        if (inner.parent[s] != -1) a.parent[joined(s)] = joined(inner.parent[s]);
+}
+
 namespace {
 
-/// Gives supernodes the rows in which U has entries of other diagonal blocks, one after the other.
-class ForeignRows {
+/// Gives supernodes their rows in all diagonal blocks, one after the other.
+class RowJoiner {
 public:
-    ForeignRows(Analysis& a, InputMap::Part& upper)
-        : a_(a), upper_(upper), children_(a.parent), seen_(a.n, -1), index_(a.row_start.back() + upper.entry.size()), row_start_(a.supernodes() + 1)
+    RowJoiner(Analysis& a, const CoupledEquations& coupled, InputMap::Part& upper)
+        : a_(a), inner_(coupled.structure), place_(coupled.place), upper_(upper), children_(inner_.parent), seen_(a.n, -1),
+          index_(inner_.row_start.back() + a.supernodes() + upper.entry.size())
     {
         a.foreign.resize(a.supernodes());
+        for (std::vector<std::int64_t>* start : {&a.row_start, &a.lower_start, &a.upper_start}) start->resize(a.supernodes() + 1);
     }
 
-    void add()
+    void join()
     {
-        for (int s = 0; (s = add_to_single_equations(s)) < a_.supernodes(); ++s) add_to_block(s);
-        const std::int64_t count = row_start_.back();
-        a_.row_start = std::move(row_start_);
+        for (int s = 0, k = 0; k <= inner_.supernodes(); ++k) {
+            const int next = k < inner_.supernodes() ? joined(k) : a_.supernodes();
+            add_single_equations(s, next);
+            if (k < inner_.supernodes()) add_coupled(next, k);
+            s = next + 1;
+        }
+        const std::int64_t count = a_.row_start.back();
         a_.row_index = Buffer<int>(count);
         std::copy_n(index_.data(), count, a_.row_index.data());
     }
 
 private:
-    int add_to_single_equations(int s);
-    void add_to_block(int s);
+    int joined(int s) const { return a_.supernode_of[place_[inner_.first(s)]]; }
+    void add_single_equations(int s, int end);
+    void add_coupled(int s, int inner);
 
     Analysis& a_;
+    const Analysis& inner_;
+    const std::vector<int>& place_;             // see CoupledEquations
     InputMap::Part& upper_;
     const Children children_;
     std::vector<int> seen_;
     LargeVector<int> index_;                    // the rows of all
-    std::vector<std::int64_t> row_start_;       // where they begin
 };
 
-/// Goes on from supernode s to the first one that is no block of a single equation. These have the entries of the matrix: nobody looks for rows
-/// there, so they need no order.
-int ForeignRows::add_to_single_equations(int s)
+/// Supernodes s .. end-1. These have the entries of the matrix: nobody looks for rows there, so they need no order.
+void RowJoiner::add_single_equations(int s, int end)
 {
     // Copies: the compiler would read members again after each store.
-    const int supernodes = a_.supernodes(), *const first_column = a_.first_column.data(), *const child = children_.first.data();
-    const int* const first_item = upper_.first.data();
-    const std::int64_t* const own_start = a_.row_start.data();
+    const int *const first_column = a_.first_column.data(), *const first_item = upper_.first.data();
     int *const place = upper_.place.data(), *const foreign = a_.foreign.data(), *const index = index_.data();
-    std::int64_t *const row_start = row_start_.data(), *const lower_start = a_.lower_start.data(), *const upper_start = a_.upper_start.data();
-    for (; s < supernodes && own_start[s + 1] - own_start[s] == 1 && child[s] == -1; ++s) {
+    std::int64_t *const row_start = a_.row_start.data(), *const lower_start = a_.lower_start.data(), *const upper_start = a_.upper_start.data();
+    for (; s < end; ++s) {
         const int column = first_column[s], begin = first_item[column], count = first_item[column + 1] - begin;
         int* const rows = index + row_start[s];
         rows[0] = column;
@@ -216,28 +248,29 @@ int ForeignRows::add_to_single_equations(int s)
         lower_start[s + 1] = lower_start[s] + 1;
         upper_start[s + 1] = upper_start[s] + count;
     }
-    return s;
 }
 
-/// The entries of the matrix and what its descendants have.
-void ForeignRows::add_to_block(int s)
+/// The rows within the block, the entries of the matrix and what the descendants have. inner: the supernode's number there.
+void RowJoiner::add_coupled(int s, int inner)
 {
-    const int begin = upper_.first[a_.first(s)], end = upper_.first[a_.first_column[s + 1]], width = a_.width(s), height = a_.height(s);
-    std::int64_t next = row_start_[s];
-    std::int64_t most = next + a_.row_start.back() - a_.row_start[s] + std::int64_t(upper_.entry.size()) - begin;      // with what follows
-    for (int c = children_.first[s]; c != -1; c = children_.next[c]) most += a_.foreign[c];
-    if (most > std::int64_t(index_.size())) index_.resize(most + most / 4);
+    const int begin = upper_.first[a_.first(s)], end = upper_.first[a_.first_column[s + 1]], width = inner_.width(inner), height = inner_.height(inner);
+    std::int64_t next = a_.row_start[s];
+    std::int64_t most = next + inner_.row_start.back() - inner_.row_start[inner] + a_.supernodes() - s + std::int64_t(upper_.entry.size()) - begin;
+    for (int c = children_.first[inner]; c != -1; c = children_.next[c]) most += a_.foreign[joined(c)];
+    if (most > std::int64_t(index_.size())) index_.resize(most + most / 4);     // with what follows
     int* const rows = index_.data();
     const auto add = [&](int row) {
         if (std::exchange(seen_[row], s) != s) rows[next++] = row;
     };
-    for (const int row : a_.rows(s)) add(row);
+    for (const int row : inner_.rows(inner)) add(place_[row]);
     const std::int64_t own = next;
     for (int item = begin; item < end; ++item) add(upper_.place[item]);
-    for (int c = children_.first[s]; c != -1; c = children_.next[c])
-        for (std::int64_t k = row_start_[c + 1] - a_.foreign[c]; k < row_start_[c + 1]; ++k) add(rows[k]);
+    for (int c = children_.first[inner]; c != -1; c = children_.next[c]) {
+        const std::int64_t last = a_.row_start[joined(c) + 1];
+        for (std::int64_t k = last - a_.foreign[joined(c)]; k < last; ++k) add(rows[k]);
+    }
     std::sort(rows + own, rows + next);
-    row_start_[s + 1] = next;
+    a_.row_start[s + 1] = next;
     a_.foreign[s] = int(next - own);
     a_.lower_start[s + 1] = a_.lower_start[s] + std::int64_t(height) * width;
     a_.upper_start[s + 1] = a_.upper_start[s] + std::int64_t(height - width + a_.foreign[s]) * width;
@@ -245,6 +278,6 @@ void ForeignRows::add_to_block(int s)
 
 } // namespace
 
-void add_foreign_rows(Analysis& a, InputMap::Part& upper) { ForeignRows(a, upper).add(); }
+void join_rows(Analysis& a, const CoupledEquations& coupled, InputMap::Part& upper) { RowJoiner(a, coupled, upper).join(); }
 
 } // namespace vx
