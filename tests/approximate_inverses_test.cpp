@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 
@@ -105,6 +106,54 @@ TEST(ApproximateInverses, ExplicitOnesAreExactWhereTheirPatternIs)
 
     const Preconditioner band(precon_spaindiag_create_param(2));
     EXPECT_EQ(precon_setup(band.get(), whole.get()), 0) << "more diagonals than the matrix has";
+}
+
+namespace {
+
+/// A chain whose first and last rows and columns are full.
+Matrix framed_chain(unsigned n)
+{
+    Indices ia{0}, ja;
+    Values a;
+    for (unsigned i = 0; i < n; ++i) {
+        for (unsigned j = i; j < n; ++j) {
+            if (i > 0 && j > i + 1) j = n - 1;
+            ja.push_back(j);
+            a.push_back(i == j ? (i == 0 || i == n - 1 ? n : 4) : i == 0 ? 1 : j == n - 1 ? 0.5 : -1);
+        }
+        ia.push_back(unsigned(ja.size()));
+    }
+    return matrix(1, n, ia, ja, a);
+}
+
+} // namespace
+
+TEST(ApproximateInverses, FullRowsAreBestSolutionsAndTakeNoLonger)
+{
+    const Matrix A = framed_chain(1000);
+    const Preconditioner M(precon_new_by_name("SPAIONE"));
+    ASSERT_EQ(precon_spaione_setup_dense(M.get(), A.get()), 1);
+    for (const unsigned column : {0u, 1u, 500u, 998u, 999u}) {
+        SCOPED_TRACE(column);
+        const Vector unit(vec_new_zero(1000, 0));
+        unit->v[column] = 1;
+        const Vector m(precon_solve(nullptr, M.get(), unit.get())), r(vec_copy(nullptr, unit.get()));
+        smat_gemv(A.get(), m.get(), r.get(), -1, 1);
+        const Vector slope(smat_vecmul(nullptr, A.get(), r.get()));
+        for (unsigned i = 0; i < 1000; ++i) {
+            double value, imaginary;
+            smat_get_ij_elem(A.get(), std::min(i, column), std::max(i, column), &value, &imaginary);
+            if (value != 0) EXPECT_NEAR(slope->v[i], 0, 1e-9) << i;
+            else EXPECT_EQ(m->v[i], 0) << i;
+        }
+    }
+
+    const Matrix large = framed_chain(100000);          // with quadratic time, each would take minutes
+    for (const char* name : {"SPAIONE", "XFSAI"}) {
+        const Preconditioner fast(precon_new_by_name(name));
+        fast->rparam[1] = 0.1;                          // for the patterns of XFSAI, which may be long
+        EXPECT_LT(mismatch(fast.get(), large.get()), 1) << name;
+    }
 }
 
 TEST(ApproximateInverses, ParametersFindTheirSlotsAndUnknownOnesAreRefused)

@@ -29,7 +29,7 @@ template <class RowsOf, class Solve> Sparse<double> invert_by_columns(const Spar
     std::vector<double> x;
     for (int j = 0; j < n; ++j) {
         const std::span<const int> rows = rows_of(j);
-        problem.pose(rows, 0, n);
+        problem.pose(rows, 0, n, {&j, 1});
         problem.aim(j, 1);
         x.resize(rows.size());
         solve(problem, x);
@@ -258,7 +258,8 @@ private:
         require(solution_ != normal_equation, "XFSAI_NE not implemented.");
         Stopwatch clock;
         if (solution_ >= iterative) problem_.pose_square(result.columns);
-        else problem_.pose(result.columns, solution_ == restricted ? first_column(row) : 0, bound);
+        else problem_.pose(result.columns, solution_ == restricted ? first_column(row) : 0, bound,
+                           std::span(A_.rows.index + A_.rows.first(row), A_.rows.index + A_.rows.end(row)));
         for (int k = A_.rows.first(row); k < A_.rows.end(row) && A_.rows.index[k] < bound; ++k)
             problem_.aim(A_.rows.index[k], -A_.values[k]);
         for_problems_ += clock.lap();

@@ -1,6 +1,7 @@
 #include "krylov/local_problem.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "dense/blas.h"
 #include "krylov/exact.h"
@@ -9,50 +10,126 @@
 
 namespace vx {
 
+long double RowProducts::operator()(const Entries<double>& A, int row, int other, int end)
+{
+    Sum& sum = sums_[{row, other}];
+    if (sum.end == 0 || end < sum.end) sum = {0, 0, A.rows.first(row), A.rows.first(other)};
+    const int* const index = A.rows.index;
+    const int row_end = A.rows.end(row), other_end = A.rows.end(other);
+    int &i = sum.at, &j = sum.other_at;
+    while (i < row_end && j < other_end && std::max(index[i], index[j]) < end) {
+        const int difference = index[i] - index[j];
+        if (difference == 0) sum.value += (long double)(A.values[i]) * A.values[j];
+        i += difference <= 0;
+        j += difference >= 0;
+    }
+    sum.end = end;
+    return sum.value;
+}
+
 void LocalProblem::clear()
 {
     for (const int column : columns_) place_[column] = -1;
     columns_.clear();
+    long_.clear();
+}
+
+void LocalProblem::add(int column)
+{
+    if (place_[column] >= 0) return;
+    place_[column] = 0;
+    columns_.push_back(column);
 }
 
 /// Makes B and f for the columns that are listed.
 void LocalProblem::number(std::span<const int> rows)
 {
     for (std::size_t k = 0; k < columns_.size(); ++k) place_[columns_[k]] = int(k);
-    f_.assign(columns_.size(), 0);
-    B_.columns = int(columns_.size());
+    const int own = int(columns_.size());
+    B_.columns = own + int(long_.size());
+    f_.assign(B_.columns, 0);
     B_.start.assign(1, 0);
     B_.column.clear();
     B_.value.clear();
+    const auto add = [&](int place, double value) {
+        B_.column.push_back(place);
+        B_.value.push_back(value);
+    };
+    auto next_long = long_.begin();
     for (const int row : rows) {
-        for (int k = A_.rows.first(row), end = A_.rows.end(row); k < end; ++k) {
-            const int place = place_[A_.rows.index[k]];
-            if (place < 0) continue;
-            B_.column.push_back(place);
-            B_.value.push_back(A_.values[k]);
+        if (next_long != long_.end() && next_long->row == row) {
+            for (int k = 0; k < own; ++k)
+                if (next_long->value[k] != 0) add(k, next_long->value[k]);
+            for (std::size_t k = 0; k < next_long->joined.size(); ++k) add(own + int(k), next_long->joined[k]);
+            ++next_long;
+        } else if (A_.rows.end(row) - A_.rows.first(row) > longest_) {
+            for_common_columns(A_.rows, row, columns_, [&](int entry, int place) { add(place, A_.values[entry]); });
+        } else {
+            for (int k = A_.rows.first(row), end = A_.rows.end(row); k < end; ++k)
+                if (const int place = place_[A_.rows.index[k]]; place >= 0) add(place, A_.values[k]);
         }
         end_row(B_);
     }
 }
 
-void LocalProblem::pose(std::span<const int> rows, int first, int end)
+void LocalProblem::pose(std::span<const int> rows, int first, int end, std::span<const int> aims)
 {
+    constexpr std::size_t few = 8;                      // more of them would cost more than they save
     clear();
-    for (const int row : rows)
-        for (int k = A_.rows.first(row); k < A_.rows.end(row) && A_.rows.index[k] < end; ++k) {
-            const int column = A_.rows.index[k];
-            if (column < first || place_[column] >= 0) continue;
-            place_[column] = 0;
-            columns_.push_back(column);
+    if (first == 0)
+        for (const int row : rows)
+            if (A_.rows.end(row) - A_.rows.first(row) > longest_) long_.push_back({row, {}, {}});
+    if (long_.size() > few) long_.clear();
+    auto next_long = long_.begin();
+    for (const int row : rows) {
+        if (next_long != long_.end() && next_long->row == row) {
+            ++next_long;
+            for_common_columns(A_.rows, row, aims, [&](int, int k) { if (aims[k] < end) add(aims[k]); });
+            continue;
         }
+        for (int k = A_.rows.first(row); k < A_.rows.end(row) && A_.rows.index[k] < end; ++k)
+            if (A_.rows.index[k] >= first) add(A_.rows.index[k]);
+    }
     std::sort(columns_.begin(), columns_.end());
+    equations_ = int(columns_.size()) + join(end);
     number(rows);
+}
+
+/// The other columns of the long rows, where f is 0, become the triangle L for which L Lᵀ has the products of these rows there: that
+/// changes no length of A(J, Q)ᵀ x. Returns how many columns the row with most of them has there.
+int LocalProblem::join(int end)
+{
+    constexpr long double rounding = 1e-17L;
+    int most = 0;
+    for (std::size_t i = 0; i < long_.size(); ++i) {
+        LongRow& own = long_[i];
+        own.value.assign(columns_.size(), 0);
+        const int* const index = A_.rows.index + A_.rows.first(own.row);
+        int others = int(std::lower_bound(index, A_.rows.index + A_.rows.end(own.row), end) - index);
+        for_common_columns(A_.rows, own.row, columns_, [&](int entry, int place) {
+            own.value[place] = A_.values[entry];
+            --others;
+        });
+        most = std::max(most, others);
+        for (std::size_t j = 0; j <= i; ++j) {
+            const LongRow& other = long_[j];
+            const long double all = products_(A_, own.row, other.row, end);
+            long double rest = all;
+            for (std::size_t k = 0; k < columns_.size(); ++k) rest -= (long double)(own.value[k]) * other.value[k];
+            for (std::size_t k = 0; k < j; ++k) rest -= (long double)(own.joined[k]) * other.joined[k];
+            if (others == 0) own.joined.push_back(0);
+            else if (j == i) own.joined.push_back(rest <= rounding * all ? 0 : double(std::sqrt(rest)));
+            else own.joined.push_back(other.joined[j] > 0 ? double(rest / other.joined[j]) : 0);
+        }
+    }
+    return most;
 }
 
 void LocalProblem::pose_square(std::span<const int> rows)
 {
     clear();
     columns_.assign(rows.begin(), rows.end());
+    equations_ = int(columns_.size());
     number(rows);
 }
 

@@ -4,7 +4,15 @@
 #include <cmath>
 #include <numeric>
 
+#include "krylov/long_rows.h"
+
 namespace vx {
+
+namespace {
+
+double size_of(double value) { return std::abs(value) > 0 ? std::abs(value) : 0; }          // 0 for what is no number
+
+} // namespace
 
 std::span<const int> usable_columns(const Rows& pattern, int row, int shift)
 {
@@ -13,8 +21,16 @@ std::span<const int> usable_columns(const Rows& pattern, int row, int shift)
 }
 
 PowerPatterns::PowerPatterns(const Entries<double>& A, const Rules& rules, const PivotKinds& pivots)
-    : A_(A), rules_(rules), pivots_(pivots), value_(A.columns), next_(A.columns), is_reached_(A.columns), is_member_(A.columns)
+    : A_(A), rules_(rules), pivots_(pivots), value_(A.columns), next_(A.columns), is_reached_(A.columns), is_member_(A.columns),
+      longest_(longest_plain_row(A.rows)), room_(2 * std::max(limit(1, 0), limit(A.columns, 0)) + 100)
 {
+}
+
+/// How many columns the row may have.
+std::size_t PowerPatterns::limit(int row, int first) const
+{
+    const double wanted = rules_.scale * std::pow(row - first, rules_.exponent);
+    return wanted >= row ? row : wanted > 0 ? std::size_t(wanted) : 0;
 }
 
 std::span<const int> PowerPatterns::find(int row, int first)
@@ -25,14 +41,13 @@ std::span<const int> PowerPatterns::find(int row, int first)
         std::iota(columns_.begin(), columns_.end(), first);
         return columns_;
     }
-    const double wanted = rules_.scale * std::pow(row - first, rules_.exponent);
-    const std::size_t most = wanted >= row ? row : wanted > 0 ? std::size_t(wanted) : 0;
+    const std::size_t most = limit(row, first);
     if (rules_.power == 1) {
         for (int k = A_.rows.first(row); k < A_.rows.end(row) && A_.rows.index[k] < row; ++k) {
             columns_.push_back(A_.rows.index[k]);
             value_[columns_.back()] = A_.values[k];
         }
-    } else {
+    } else if (first > 0 || !expand_by_largest(row, most)) {
         expand(row, first, most);
         complete_pairs();
     }
@@ -52,9 +67,92 @@ void PowerPatterns::expand(int row, int first, std::size_t most)
         for (const int column : columns_) spread(column, value_[column], first);
         end_level();
     }
+    keep_columns_before(row);
+}
+
+void PowerPatterns::keep_columns_before(int row)
+{
     for (const int column : columns_) is_member_[column] = 0;
     std::erase_if(columns_, [=](int column) { return column >= row; });
     std::sort(columns_.begin(), columns_.end());
+}
+
+/// The same with few entries of long neighbours, which each lead nearly everywhere: only the largest values are wanted. False: they
+/// could not be found in this way, and there are no columns yet.
+bool PowerPatterns::expand_by_largest(int row, std::size_t most)
+{
+    const std::span neighbours(A_.rows.index + A_.rows.first(row), A_.rows.index + A_.rows.end(row));
+    if (is_long(row) || std::ranges::none_of(neighbours, [&](int column) { return is_long(column); })) return false;
+    const double others = find_candidates(row, 2 * most + 100);
+    const bool is_last_level = expand_to_candidates(row) > most || rules_.power == 2;
+    const auto found = std::ranges::count_if(columns_, [&](int column) { return std::abs(value_[column]) >= others; });
+    if (is_last_level && (others == 0 || std::size_t(found) >= most)) return true;
+    columns_.clear();
+    return false;
+}
+
+/// Returns how many of the candidates are reached, behind the diagonal, too.
+std::size_t PowerPatterns::expand_to_candidates(int row)
+{
+    for (int k = A_.rows.first(row); k < A_.rows.end(row); ++k) {
+        const int from = A_.rows.index[k];
+        if (!is_long(from)) spread(from, A_.values[k], 0);
+        else for_common_columns(A_.rows, from, candidates_, [&](int entry, int i) { reach(candidates_[i], A_.values[k] * A_.values[entry]); });
+    }
+    end_level();
+    const std::size_t reached = columns_.size();
+    keep_columns_before(row);
+    complete_pairs();
+    return reached;
+}
+
+/// Lists the columns that may belong to the largest values, ascending: those of so many entries of each long row. Returns a bound for the
+/// others.
+double PowerPatterns::find_candidates(int row, std::size_t depth)
+{
+    candidates_.clear();
+    double others = 0;
+    const auto add = [&](int given) {                   // and the other row of its pair
+        for (const int column : {given, given + pivots_.partner[given]}) {
+            if (is_member_[column]) continue;
+            is_member_[column] = 1;
+            candidates_.push_back(column);
+        }
+    };
+    for (int k = A_.rows.first(row); k < A_.rows.end(row); ++k) {
+        const int from = A_.rows.index[k], first = A_.rows.first(from), end = A_.rows.end(from);
+        if (!is_long(from)) {
+            for (int i = first; i < end; ++i) add(A_.rows.index[i]);
+            continue;
+        }
+        const LargestEntries& largest = largest_of(from, row);
+        const std::size_t taken = std::min(largest.entry.size(), depth);
+        for (std::size_t i = 0; i < taken; ++i) add(A_.rows.index[largest.entry[i]]);
+        const double next = taken < largest.entry.size() ? std::abs(A_.values[largest.entry[taken]]) : largest.others;
+        others += std::abs(A_.values[k]) * next;
+    }
+    for (const int column : candidates_) is_member_[column] = 0;
+    std::sort(candidates_.begin(), candidates_.end());
+    return others;
+}
+
+/// Those in columns before `end`, which grows from call to call.
+const PowerPatterns::LargestEntries& PowerPatterns::largest_of(int row, int end)
+{
+    LargestEntries& largest = largest_.try_emplace(row, LargestEntries{{}, 0, A_.rows.first(row)}).first->second;
+    std::vector<int>& entries = largest.entry;
+    const auto size = [&](int entry) { return size_of(A_.values[entry]); };
+    for (int& k = largest.seen; k < A_.rows.end(row) && A_.rows.index[k] < end; ++k) {
+        if (pivots_.forced[A_.rows.index[k]]) continue;
+        if (entries.size() == room_) {
+            const int smaller = size(k) > size(entries.back()) ? entries.back() : k;
+            largest.others = std::max(largest.others, size(smaller));
+            if (smaller == k) continue;
+            entries.pop_back();
+        }
+        entries.insert(std::upper_bound(entries.begin(), entries.end(), k, [&](int a, int b) { return size(a) > size(b); }), k);
+    }
+    return largest;
 }
 
 void PowerPatterns::spread(int from, double weight, int first)
@@ -62,14 +160,19 @@ void PowerPatterns::spread(int from, double weight, int first)
     for (int k = A_.rows.first(from), end = A_.rows.end(from); k < end; ++k) {
         const int to = A_.rows.index[k];
         const double product = weight * A_.values[k];
-        if (to < first || !(std::abs(product) > rules_.drop)) continue;
-        if (!is_reached_[to]) {
-            is_reached_[to] = 1;
-            reached_.push_back(to);
-            next_[to] = 0;
-        }
-        next_[to] += product;
+        if (to >= first) reach(to, product);
     }
+}
+
+void PowerPatterns::reach(int to, double product)
+{
+    if (!(std::abs(product) > rules_.drop)) return;
+    if (!is_reached_[to]) {
+        is_reached_[to] = 1;
+        reached_.push_back(to);
+        next_[to] = 0;
+    }
+    next_[to] += product;
 }
 
 void PowerPatterns::end_level()
@@ -103,7 +206,7 @@ void PowerPatterns::complete_pairs()
 
 void PowerPatterns::keep_largest(std::size_t most)
 {
-    const auto size = [&](int column) { return std::fmax(std::abs(value_[column]), 0); };       // 0 for what is no number
+    const auto size = [&](int column) { return size_of(value_[column]); };
     std::nth_element(columns_.begin(), columns_.begin() + std::ptrdiff_t(most), columns_.end(),
                      [&](int a, int b) { return size(a) != size(b) ? size(a) > size(b) : a < b; });
     columns_.resize(most);

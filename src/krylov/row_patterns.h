@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <span>
 #include <vector>
 
@@ -36,9 +37,24 @@ public:
     std::span<const int> find(int row, int first);
 
 private:
+    /// Of a long row, its largest entries in the columns that are eliminated.
+    struct LargestEntries {
+        std::vector<int> entry;                     // the largest one first
+        double others = 0;                          // no other one is larger
+        int seen;                                   // where the row goes on
+    };
+
+    bool is_long(int row) const { return A_.rows.end(row) - A_.rows.first(row) > longest_; }
+    std::size_t limit(int row, int first) const;
     void expand(int row, int first, std::size_t most);
+    bool expand_by_largest(int row, std::size_t most);
+    const LargestEntries& largest_of(int row, int end);
+    std::size_t expand_to_candidates(int row);
+    double find_candidates(int row, std::size_t depth);
+    void reach(int to, double product);
     void spread(int from, double weight, int first);
     void end_level();
+    void keep_columns_before(int row);
     void complete_pairs();
     void keep_largest(std::size_t most);
 
@@ -48,6 +64,11 @@ private:
     std::vector<int> columns_, reached_, completed_;
     std::vector<double> value_, next_;              // of each column at the last level that reached it, and at this one
     std::vector<char> is_reached_, is_member_;
+
+    int longest_;                                   // of the rows that are read as a whole
+    std::size_t room_;                              // for the largest entries of each other row
+    std::map<int, LargestEntries> largest_;         // by row
+    std::vector<int> candidates_;
 };
 
 } // namespace vx
