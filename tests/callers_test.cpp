@@ -143,6 +143,20 @@ TEST(Callers, GetTheErrorsOfOtherMatricesForDiagonalOnes)
         }
 }
 
+TEST(Callers, HearFromTheFactorizationOfEntriesThatAreNoNumbers)
+{
+    for (const int type : {1, 2, 3, 4, -2, -4, 6, 11, 13}) {
+        const double below = type > 10 ? 0 : 1;        // nothing there depends on the infinite ones then
+        const Problem good = from_entries(type, 3, {{0, 0, 4}, {0, 1, 1}, {1, 0, below}, {1, 1, 4}, {1, 2, 1}, {2, 1, below}, {2, 2, 4}});
+        for (int entry = 0; entry < good.entries(); ++entry)
+            for (const double value : {std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::infinity()}) {
+                Problem p = good;
+                p.a[entry * p.parts()] = value;
+                EXPECT_EQ(Solver(type).call(12, p), -4) << value << " as entry " << entry << ", type " << type;
+            }
+    }
+}
+
 TEST(Callers, GetOrdersAndFactorsOfDiagonalMatrices)
 {
     for (const auto& [entry, value] : {std::pair{5, -1}, {40, 2}}) {

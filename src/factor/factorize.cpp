@@ -166,6 +166,7 @@ void factorize(const Job& job, Factor& factor)
     const Survey values = allocating(Area::factor, [&] { return survey(job.matrix, measures(job)); });
     factor.matrix = values.fingerprint;
     factor.largest = values.largest;
+    if (std::isinf(values.largest)) throw not_a_number();       // it may never reach a pivot
     with_family(job, values.largest, [&]<class Family>(const Family& family) {
         using T = typename Family::T;
         allocating(Area::factor, [&] {

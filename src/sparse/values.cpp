@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <complex>
+#include <limits>
+#include <numeric>
 #include <vector>
 
 #include "base/vectorized.h"
@@ -22,6 +24,17 @@ VECTORIZED double largest_modulus(const double* values, std::int64_t count)
         for (int lane = 0; lane < lanes; ++lane) see(lane, std::abs(values[k + lane]));
     for (int lane = 0; k < count; ++k, ++lane) see(lane, std::abs(values[k]));
     return *std::max_element(largest, largest + lanes);
+}
+
+VECTORIZED bool are_finite(const double* values, std::int64_t count)
+{
+    constexpr int lanes = 32;
+    double sum[lanes] = {};
+    std::int64_t k = 0;
+    for (; k + lanes <= count; k += lanes)
+        for (int lane = 0; lane < lanes; ++lane) sum[lane] += 0 * values[k + lane];
+    for (; k < count; ++k) sum[0] += 0 * values[k];
+    return std::accumulate(sum, sum + lanes, 0.) == 0;
 }
 
 int row_of(const Rows& rows, std::int64_t entry)
@@ -73,13 +86,18 @@ double find_largest(const Matrix& matrix, std::int64_t first, std::int64_t end, 
 
 double largest_off_diagonal(const Matrix& matrix) { return find_largest(matrix, 0, matrix.rows.entries(), Among::off_diagonal); }
 
+std::uint64_t fingerprint(const Matrix& matrix) { return digest(matrix.values, matrix.rows.entries() * std::size_t(parts(matrix.type)) * sizeof(double)); }
+
 Survey survey(const Matrix& matrix, Among among)
 {
-    const std::size_t entries = matrix.rows.entries(), size = parts(matrix.type) * sizeof(double), length = piece_bytes / size;
-    if (among == Among::none) return {digest(matrix.values, entries * size), 0};
+    const int parts = vx::parts(matrix.type);
+    const std::size_t entries = matrix.rows.entries(), size = parts * sizeof(double), length = piece_bytes / size;
     std::vector<double> largest(entries / length + 1);
     const std::uint64_t fingerprint = digest(matrix.values, entries * size, [&](std::size_t piece) {
-        largest[piece] = find_largest(matrix, piece * length, std::min(entries, (piece + 1) * length), among);
+        const std::size_t first = piece * length, end = std::min(entries, first + length);
+        if (among != Among::none) largest[piece] = find_largest(matrix, first, end, among);
+        if (among != Among::all && !are_finite(matrix.values + first * parts, (end - first) * parts))
+            largest[piece] = std::numeric_limits<double>::infinity();
     });
     return {fingerprint, std::ranges::max(largest)};
 }

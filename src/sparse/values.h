@@ -34,11 +34,11 @@ double largest_off_diagonal(const Matrix& matrix);
 /// What one pass over the values tells.
 struct Survey {
     std::uint64_t fingerprint = 0;      // changes with the values: see sparse/fingerprint.h
-    double largest = 0;                 // modulus, of the entries that were asked for
+    double largest = 0;                 // modulus, of the entries that were asked for; infinite when another one is no number
 };
 enum class Among { none, all, off_diagonal };
 Survey survey(const Matrix& matrix, Among among);
 
-inline std::uint64_t fingerprint(const Matrix& matrix) { return survey(matrix, Among::none).fingerprint; }
+std::uint64_t fingerprint(const Matrix& matrix);
 
 } // namespace vx
