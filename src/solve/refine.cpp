@@ -450,6 +450,15 @@ bool are_useful_in_all(const Matrix& matrix, Product& product, const Standard& s
     return are_useful(matrix, product, standard, transposed ? sizes.column : sizes.row, b, x, fits);
 }
 
+/// Whether what is left of each b is little in those units, too. Where equations hold to the last digit, another factor finds no better x then.
+bool leave_little_in_all(const Matrix& matrix, Product& product, bool transposed, const double* b, const double* x, const std::vector<Fit>& fits)
+{
+    if (!std::ranges::all_of(fits, Standard::is_exact)) return false;
+    const Sizes sizes = fitted_to(matrix, 8);
+    const auto is_little = [](const Fit& fit) { return fit.residual <= 1e-6 * fit.right_side; };
+    return std::ranges::all_of(compare_carefully(matrix, product, transposed ? sizes.column : sizes.row, fits.size(), b, x), is_little);
+}
+
 /// Whether each x is a solution. fits: how well it fits; that of a factor with replaced pivots can't tell noise from errors.
 bool are_solutions(const Matrix& matrix, Product& product, const Standard& standard, bool transposed, const double* b, const double* x,
                    std::vector<Fit>& fits)
@@ -538,7 +547,7 @@ bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& f
         return was_hopeless(factor) && are_useful_in_all(matrix, product, standard, options.transposed, b, x, fits);
     };
     if (solved && is_well_matched(analysis, factor) && (!some_off || is_hopeless())) return true;
-    if (replaced ? standard.holds(fits) : solved) return true;
+    if (replaced ? standard.holds(fits) || leave_little_in_all(matrix, product, options.transposed, b, x, fits) : solved) return true;
     const std::shared_ptr<const SecondFactor> other = second_factor(matrix, analysis, factor, options.threads);
     // Rounding errors leave a tiny pivot where a singular matrix has none, and solutions grow until they explain the right-hand side. They
     // are no better then than those of the first factor.
