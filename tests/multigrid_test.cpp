@@ -1,5 +1,6 @@
 // Multigrid methods: the steps from a matrix to a coarser one, whole hierarchies, and the preconditioners made of them.
 
+#include <algorithm>
 #include <cmath>
 
 #include "support/records.h"
@@ -51,6 +52,28 @@ TEST(Coarsening, TakesPointsWithManyNeighbours)
 
     EXPECT_EQ(list(Permutation(aml_coarsen_rs(diagonal({1, 2}).get(), 0.25))), (std::vector<int>{-3, -3}));
     EXPECT_EQ(aml_get_coarsening_permutation(permutation({-2, 7}).get(), &coarse), nullptr);
+}
+
+TEST(Coarsening, FullRowsTakeNoLonger)
+{
+    const unsigned n = 400000, full = 7;                // with quadratic time, this would take minutes
+    Indices ia{0}, ja;
+    for (unsigned i = 0; i < n; ++i) {
+        const unsigned last = i == full ? n - 1 : std::min(i + 1, n - 1);
+        for (unsigned j = i == full ? 0 : i - (i > 0); j <= last; ++j) ja.push_back(j);
+        ia.push_back(unsigned(ja.size()));
+    }
+    const Values a(ja.size(), 1);
+    const Matrix A = matrix(0, n, ia, ja, a);
+    const Permutation points(aml_coarsen_rs(A.get(), 0.25));
+    const auto is_coarse = [&](unsigned i) { return points->p[i] == -3; };
+    unsigned coarse = 0, alone = 0;
+    for (unsigned i = 0; i < n; ++i) {
+        coarse += is_coarse(i);
+        alone += !is_coarse(i) && std::none_of(&ja[ia[i]], &ja[ia[i + 1] - 1] + 1, is_coarse);
+    }
+    EXPECT_EQ(alone, 0u);
+    EXPECT_LE(coarse, n / 2 + 1);
 }
 
 TEST(Coarsening, GroupsStrongNeighbours)

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
+#include <limits>
+#include <map>
 
 #include "base/error.h"
 #include "base/log.h"
 #include "dense/blas.h"
+#include "krylov/long_rows.h"
 #include "sparse/algebra.h"
 #include "sparse/arrange.h"
 #include "sparse/combine.h"
@@ -14,40 +16,112 @@
 
 namespace vx {
 
+namespace {
+
+/// Points by how many undecided ones gain when they become coarse. A full row would be read for each coarse point, just to raise all its
+/// points by one: those that are in the same long rows have a queue of their own, which is raised as a whole.
+class PointQueue {
+public:
+    explicit PointQueue(const Rows& rows) : element_(rows.n), weight_(rows.n), place_(rows.n), group_(rows.n)
+    {
+        find_groups(rows);
+        for (int i = 0; i < rows.n; ++i) {
+            Group& group = groups_[group_[i]];
+            weight_[i] = unsigned(rows.end(i) - rows.first(i)) - 1;         // empty rows come first
+            place_[i] = int(group.size);
+            element_[group.first + group.size++] = unsigned(i);
+        }
+        for (Group& group : groups_)
+            for (unsigned k = group.size / 2; k-- > 0;) queue(group).sink(k);
+    }
+
+    /// Removes the first point. -1: there is none left.
+    int pop()
+    {
+        constexpr double nothing = -std::numeric_limits<double>::infinity();
+        const auto first = [&](const Group& group) { return group.size == 0 ? nothing : group.raised + weight_[element_[group.first]]; };
+        Group& best = *std::ranges::max_element(groups_, {}, first);
+        return best.size == 0 ? -1 : int(queue(best).pop());
+    }
+
+    void change(int point, double by)
+    {
+        weight_[point] += by;
+        Heap heap = queue(groups_[group_[point]]);
+        if (by > 0) heap.rise(place_[point]);
+        else heap.sink(place_[point]);
+    }
+
+    /// All points of a long row. False: it is none.
+    bool raise(int row)
+    {
+        const auto found = groups_of_.find(row);
+        if (found == groups_of_.end()) return false;
+        for (const int group : found->second) ++groups_[group].raised;
+        return true;
+    }
+
+private:
+    struct Group {
+        unsigned first = 0, size = 0;
+        double raised = 0;                  // to be added to the weights
+    };
+
+    Heap queue(Group& group) { return {element_.data() + group.first, weight_.data(), place_.data(), group.size}; }
+
+    void find_groups(const Rows& rows)
+    {
+        constexpr int few = 100;            // each is looked at for each point
+        int count = 1;
+        for (int i = 0; i < rows.n; ++i) {
+            if (rows.end(i) - rows.first(i) <= longest_plain_row(rows) || count > few) continue;
+            std::vector<int> part(count, -1);
+            for (int k = rows.first(i); k < rows.end(i); ++k) {
+                int& group = group_[rows.column(k)];
+                if (group >= int(part.size())) continue;        // a column that stands there twice
+                if (part[group] < 0) part[group] = count++;
+                group = part[group];
+            }
+            groups_of_[i];
+        }
+        for (auto& [row, groups] : groups_of_) {
+            for (int k = rows.first(row); k < rows.end(row); ++k) groups.push_back(group_[rows.column(k)]);
+            std::ranges::sort(groups);
+            groups.erase(std::unique(groups.begin(), groups.end()), groups.end());
+        }
+        std::vector<unsigned> size(count);
+        for (const int group : group_) ++size[group];
+        groups_.resize(count);
+        for (int k = 1; k < count; ++k) groups_[k].first = groups_[k - 1].first + size[k - 1];
+    }
+
+    std::vector<unsigned> element_;
+    std::vector<double> weight_;
+    std::vector<int> place_, group_;
+    std::vector<Group> groups_;
+    std::map<int, std::vector<int>> groups_of_;         // by long row
+};
+
+} // namespace
+
 std::vector<int> split_points(const Rows& rows)
 {
     Stopwatch clock;
-    const auto n = unsigned(rows.n);
-    std::vector<unsigned> element(n);
-    std::vector<double> weight(n);              // how many undecided points gain when this one becomes coarse
-    std::vector<int> place(n);
-    unsigned size = n;
-    std::iota(element.begin(), element.end(), 0);
-    std::iota(place.begin(), place.end(), 0);
-    for (unsigned i = 0; i < n; ++i) weight[i] = unsigned(rows.end(int(i)) - rows.first(int(i))) - 1;   // empty rows come first
-    Heap queue{element.data(), weight.data(), place.data(), size};
-    for (unsigned k = n / 2; k-- > 0;) queue.sink(k);
-
-    std::vector<int> state(n, undecided);
+    PointQueue queue(rows);
+    std::vector<int> state(rows.n, undecided);
     const auto add = [&](int row, double change) {
-        for (int k = rows.first(row); k < rows.end(row); ++k) {
-            const int j = rows.column(k);
-            if (state[j] != undecided) continue;
-            weight[j] += change;
-            if (change > 0) queue.rise(place[j]);
-            else queue.sink(place[j]);
-        }
+        for (int k = rows.first(row); k < rows.end(row); ++k)
+            if (state[rows.column(k)] == undecided) queue.change(rows.column(k), change);
     };
     const Arranged columns = transpose(rows, rows.n);
-    while (size > 0) {
-        const int i = int(queue.pop());
+    for (int i; (i = queue.pop()) >= 0;) {
         if (state[i] != undecided) continue;
         state[i] = coarse;
         add(i, -1);
         for (int k = columns.start[i]; k < columns.start[i + 1]; ++k) {
             const int dependent = columns.column[k];
             if (state[dependent] == undecided) state[dependent] = fine;
-            add(dependent, 1);
+            if (!queue.raise(dependent)) add(dependent, 1);
         }
     }
     log::status("Ruge-Stueben coarsening took %f secs.", clock.lap());
