@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <span>
 
-#include "base/vectorized.h"
 #include "sparse/group.h"
 #include "symbolic/structure.h"
 
@@ -9,62 +8,171 @@ namespace vx {
 
 namespace {
 
-/// One of two numbers. Compilers make a branch of ?: here. That takes up to 5 % less time in analyses of large triangles, but as much more in
-/// those of circuits.
-template <bool triangle> INLINE int chosen(bool first, int a, int b)
+/// Deals out the entries in rows first .. end-1 of a triangle to the columns of L. next: by column the next free place. Calls
+/// visit(place, entry, row of the factor).
+template <class Visit> void deal_triangle(const Rows rows, const int* position, int first, int end, int* next, const Visit& visit)
 {
-    if (triangle) return first ? a : b;
-    return b ^ ((a ^ b) & -int(first));
+    for (int i = first; i < end; ++i) {
+        const int own = position[i];
+        int next_own = next[own];                       // counted apart: each sum in memory would wait for the last one
+        for (int p = rows.first(i), stop = rows.end(i); p < stop; ++p) {
+            const int other = position[rows.column(p)];
+            const bool is_own = other >= own;
+            const int place = is_own ? next_own : next[other];
+            next_own += is_own;
+            next[other] += !is_own;
+            visit(place, p, is_own ? other > own ? ~other : other : own);
+        }
+        next[own] = next_own;
+    }
 }
 
-/// Deals out the entries of the caller's matrix to lists: columns of L, then rows of U, then rows of what lies between parts.
-class Dealer {
-public:
-    Dealer(const Analysis& a, const Rows& rows, const std::vector<int>& beyond)
-        : a_(a), rows_(rows), beyond_(beyond), factor_row_(a.n)
-    {
-        for (int k = 0; k < a.n; ++k) factor_row_[a.row_of(a.perm[k])] = k;
-    }
+InputMap group_triangle(const Analysis& a, const Rows& rows)
+{
+    const int chunks = chunks_for(a.plan.threads, rows.entries());
+    const std::vector<int> cuts = even_cuts<int>({rows.start, std::size_t(a.n) + 1}, chunks);
+    InputMap map;
+    int *entry = nullptr, *place = nullptr;
+    deal_by_key(
+        map.lower.first, a.n, chunks,
+        [&](int chunk, int* next, const auto& visit) { deal_triangle(rows, a.position.data(), cuts[chunk], cuts[chunk + 1], next, visit); },
+        [&](int count) {
+            map.memory = Buffer<int>(2 * std::size_t(count));
+            map.lower.entry = Buffer<int>(entry = map.memory.data(), count);
+            map.lower.place = Buffer<int>(place = entry + count, count);
+        },
+        [&](int item, int number, int row) {
+            entry[item] = number;
+            place[item] = row;
+        });
+    map.upper.first.resize(a.n + 1);
+    return map;
+}
 
-    /// Calls visit(place, entry, other) for those in the rows first .. end-1. next: by list the next free place; other: the row
-    /// or column in the factor that the list doesn't tell.
-    template <class Visit> void deal(int first, int end, int* next, const Visit& visit) const
-    {
-        if (is_symmetric(a_.plan.type)) deal<true, false>(first, end, next, visit);
-        else if (beyond_.empty()) deal<false, false>(first, end, next, visit);
-        else deal<false, true>(first, end, next, visit);
-    }
+/// Separates the entries of a general matrix, row by row of the factor: so those of U come in their order, and only those of L have to be
+/// sorted by column.
+class Separator {
+public:
+    Separator(const Analysis& a, const Rows& rows) : a_(a), rows_(rows), count_(rows.entries()), lower_(count_) {}
+
+    InputMap run();
 
 private:
-    /// Some lists get entries of one row alone, which are counted apart: each sum in memory would wait for the last one. Both
-    /// results of each comparison are equally likely here: selections cost far less than branches.
-    template <bool triangle, bool parts, class Visit> void deal(int first, int end, int* next, const Visit& visit) const
-    {
-        // Copies: the compiler would read members again after each store.
-        const Rows rows = rows_;
-        const int n = a_.n, *const position = a_.position.data(), *const factor_row = factor_row_.data(), *const beyond = beyond_.data();
-        const int *const first_column = a_.first_column.data(), *const supernode_of = a_.supernode_of.data();
-        for (int i = first; i < end; ++i) {
-            const int row = factor_row[i], own = triangle ? row : n + row;
-            const int own_begin = triangle ? row : first_column[supernode_of[row] + 1], own_end = parts ? beyond[row] : n;
-            int next_own = next[own];
-            for (int p = rows.first(i), stop = rows.end(i); p < stop; ++p) {
-                const int column = position[rows.column(p)], list = parts && column >= own_end ? 2 * n + row : column;
-                const bool is_own = column >= own_begin && (!parts || column < own_end);
-                const int place = chosen<triangle>(is_own, next_own, next[list]);
-                next_own += is_own;
-                next[list] += !is_own;
-                visit(place, p, chosen<triangle>(column < own_begin, row, triangle && column > row ? ~column : column));
-            }
-            next[own] = next_own;
-        }
-    }
+    struct Item { int entry, row, column; };
+    struct Chunk { int first, end, start, upper, lower; };      // rows; where their entries begin and where those of U and L end
+
+    std::vector<Chunk> cut(int chunks) const;
+    void separate(Chunk& chunk, InputMap& map);
+    int row_at(int k) const { return a_.row_of(a_.perm[k]); }
 
     const Analysis& a_;
     const Rows& rows_;
-    const std::vector<int>& beyond_;    // by factor row: see separate_blocks()
-    std::vector<int> factor_row_;       // by the caller's row
+    const int count_;
+    Buffer<Item> lower_;                                        // of L
 };
+
+std::vector<Separator::Chunk> Separator::cut(int chunks) const
+{
+    std::vector<Chunk> result;
+    for (int c = 0, k = 0, entries = 0; c < chunks; ++c) {
+        const int first = k, start = entries, most = int(std::int64_t(count_) * (c + 1) / chunks);
+        if (c + 1 == chunks) k = a_.n;
+        for (; k < a_.n && entries < most; ++k) entries += rows_.end(row_at(k)) - rows_.first(row_at(k));
+        result.push_back({first, k, start, start, start});
+    }
+    return result;
+}
+
+void Separator::separate(Chunk& chunk, InputMap& map)
+{
+    // Copies: the compiler would read members again after each store.
+    const Rows rows = rows_;
+    const int *const perm = a_.perm.data(), *const position = a_.position.data(), *const matched = a_.matched_row.empty() ? nullptr : a_.matched_row.data();
+    const int *const first_column = a_.first_column.data(), *const supernode_of = a_.supernode_of.data();
+    int *const upper_first = map.upper.first.data(), *const upper_entry = map.memory.data(), *const upper_column = upper_entry + count_;
+    Item* lower = lower_.data() + chunk.start;
+    int upper = chunk.start;
+    for (int k = chunk.first; k < chunk.end; ++k) {
+        const int row = matched ? matched[perm[k]] : perm[k], begin = first_column[supernode_of[k] + 1];
+        upper_first[k] = upper;
+        // Every entry is written to both, the next one over it where it doesn't belong: branches would be guessed wrongly half the time.
+        for (int p = rows.first(row), end = rows.end(row); p < end; ++p) {
+            const int column = position[rows.column(p)];
+            upper_entry[upper] = p;
+            upper_column[upper] = column;
+            *lower = {p, k, column};
+            upper += column >= begin;
+            lower += column < begin;
+        }
+    }
+    chunk.upper = upper;
+    chunk.lower = int(lower - lower_.data());
+}
+
+InputMap Separator::run()
+{
+    InputMap map;
+    map.memory = Buffer<int>(2 * std::size_t(count_));
+    map.upper.first.resize(a_.n + 1);
+    std::vector<Chunk> chunk = cut(chunks_for(a_.plan.threads, count_));
+    const int chunks = int(chunk.size());
+    for_each_on_team(chunks, chunks, [&](int c) { separate(chunk[c], map); });
+
+    int *const entry = map.memory.data(), *const place = entry + count_;
+    int upper = chunk[0].upper;
+    for (int c = 1; c < chunks; ++c) {                          // the first one's are where they belong
+        const auto [first, end, start, stop, lower] = chunk[c];
+        for (int* const part : {entry, place}) std::copy(part + start, part + stop, part + upper);
+        for (int k = first; k < end; ++k) map.upper.first[k] -= start - upper;
+        upper += stop - start;
+    }
+    map.upper.first[a_.n] = upper;
+    map.upper.entry = Buffer<int>(entry, upper);
+    map.upper.place = Buffer<int>(place, upper);
+    map.lower.entry = Buffer<int>(entry + upper, count_ - upper);
+    map.lower.place = Buffer<int>(place + upper, count_ - upper);
+    group_by_key(
+        map.lower.first, a_.n, chunks,
+        [&](int c, const auto& emit) {
+            for (int k = chunk[c].start; k < chunk[c].lower; ++k) emit(lower_[k].column, lower_[k].entry, lower_[k].row);
+        },
+        [](int) {},
+        [to = map.lower.entry.data(), row_in = map.lower.place.data()](int item, int number, int row) {
+            to[item] = number;
+            row_in[item] = row;
+        });
+    return map;
+}
+
+/// Takes what lies between parts out of U; it comes behind that. beyond: see separate_blocks().
+void separate_parts(InputMap& map, const std::vector<int>& beyond)
+{
+    InputMap::Part &upper = map.upper, &between = map.between;
+    int *const entry = upper.entry.data(), *const column = upper.place.data();
+    Buffer<int> other_entry(upper.entry.size()), other_column(upper.entry.size());
+    between.first.resize(beyond.size() + 1);
+    int kept = 0, taken = 0;
+    for (std::size_t k = 0, item = 0; k < beyond.size(); ++k) {
+        const std::size_t end = upper.first[k + 1];
+        upper.first[k] = kept;
+        between.first[k] = taken;
+        for (; item < end; ++item) {                            // as in Separator
+            entry[kept] = other_entry[taken] = entry[item];
+            column[kept] = other_column[taken] = column[item];
+            const bool lies_between = column[item] >= beyond[k];
+            kept += !lies_between;
+            taken += lies_between;
+        }
+    }
+    upper.first.back() = kept;
+    between.first.back() = taken;
+    std::copy_n(other_entry.data(), taken, entry + kept);
+    std::copy_n(other_column.data(), taken, column + kept);
+    upper.entry = Buffer<int>(entry, kept);
+    upper.place = Buffer<int>(column, kept);
+    between.entry = Buffer<int>(entry + kept, taken);
+    between.place = Buffer<int>(column + kept, taken);
+}
 
 /// Turns rows and columns of the factor into their places among the rows of the supernode, for the supernodes first .. end-1.
 void find_places(const Analysis& a, std::span<InputMap::Part* const> parts, int first, int end)
@@ -92,37 +200,9 @@ void find_places(const Analysis& a, std::span<InputMap::Part* const> parts, int 
 
 InputMap group_input(const Analysis& a, const Rows& rows, const std::vector<int>& beyond)
 {
-    const bool triangle = is_symmetric(a.plan.type);
-    const int chunks = chunks_for(a.plan.threads, rows.entries());
-    const std::vector<int> row_cuts = even_cuts<int>({rows.start, std::size_t(a.n) + 1}, chunks);
-    const Dealer dealer(a, rows, beyond);
-
-    InputMap map;
-    const int used = triangle ? 1 : a.has_parts() ? 3 : 2;
-    int *entry = nullptr, *place = nullptr;
-    std::vector<int> start;
-    deal_by_key(
-        start, used * a.n, chunks,
-        [&](int chunk, int* next, const auto& visit) { dealer.deal(row_cuts[chunk], row_cuts[chunk + 1], next, visit); },
-        [&](int count) {
-            map.memory = Buffer<int>(2 * std::size_t(count));
-            entry = map.memory.data();
-            place = entry + count;
-        },
-        [&](int item, int number, int other) {
-            entry[item] = number;
-            place[item] = other;
-        });
-    InputMap::Part* const parts[] = {&map.lower, &map.upper, &map.between};
-    map.upper.first.resize(a.n + 1);
-    for (int u = 0; u < used; ++u) {
-        const auto first = start.begin() + std::ptrdiff_t(u) * a.n;
-        const int before = *first, count = first[a.n] - before;
-        parts[u]->first.resize(a.n + 1);
-        std::transform(first, first + a.n + 1, parts[u]->first.begin(), [=](int item) { return item - before; });
-        parts[u]->entry = Buffer<int>(entry + before, count);
-        parts[u]->place = Buffer<int>(place + before, count);
-    }
+    if (is_symmetric(a.plan.type)) return group_triangle(a, rows);
+    InputMap map = Separator(a, rows).run();
+    if (!beyond.empty()) separate_parts(map, beyond);
     return map;
 }
 
