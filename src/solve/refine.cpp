@@ -450,12 +450,13 @@ bool are_useful_in_all(const Matrix& matrix, Product& product, const Standard& s
     return are_useful(matrix, product, standard, transposed ? sizes.column : sizes.row, b, x, fits);
 }
 
-/// Whether what is left of each b is little in those units, too. Where equations hold to the last digit, another factor finds no better x then.
+/// Whether what is left of each b is little in those units, too. Where each equation holds, another factor finds no better x then: this one is only
+/// so large that its rounding errors show beside b.
 bool leave_little_in_all(const Matrix& matrix, Product& product, bool transposed, const double* b, const double* x, const std::vector<Fit>& fits)
 {
-    if (!std::ranges::all_of(fits, Standard::is_exact)) return false;
+    if (!std::ranges::all_of(fits, [](const Fit& fit) { return fit.backward <= ErrorBounds::exact; })) return false;
     const Sizes sizes = fitted_to(matrix, 8);
-    const auto is_little = [](const Fit& fit) { return fit.residual <= 1e-6 * fit.right_side; };
+    const auto is_little = [](const Fit& fit) { return fit.residual <= 1e-4 * fit.right_side; };
     return std::ranges::all_of(compare_carefully(matrix, product, transposed ? sizes.column : sizes.row, fits.size(), b, x), is_little);
 }
 
