@@ -140,16 +140,20 @@ TEST(Ordering, PathsBetweenDenseRowsGetNoNeedlessFill)
     EXPECT_EQ(std::accumulate(count.begin(), count.end(), 0), graph.n + int(edges.size()) + 2 * paths);
 }
 
-TEST(FactorShape, IsTheSameForEveryTeam)
+TEST(FactorShape, IsTheSameForEveryTeamAndWhereRowsAreVisited)
 {
     std::vector<Pattern> graphs{cube(20), paths(40, 100), square(60)};
     for (const auto& c : every_kind_of_graph()) graphs.push_back(c.graph);
     for (const Pattern& graph : graphs)
         for (const auto method : {Plan::Method::dissection, Plan::Method::amd}) {
-            const OrderedGraph ordered = in_order(graph, order(graph, {}, {.method = method}).perm);
+            const Ordering ordering = order(graph, {}, {.method = method});
+            const OrderedGraph ordered = in_order(graph, ordering.perm);
             const std::vector<int> parent = elimination_tree(ordered);
             EXPECT_EQ(elimination_tree(ordered, 4), parent) << graph.n << " vertices";
             EXPECT_EQ(column_counts(ordered, parent, 4), column_counts(ordered, parent)) << graph.n << " vertices";
+            const FactorShape visited = evaluate(graph, ordering.perm, 1, ordering.operations).shape;
+            EXPECT_EQ(visited.parent, parent) << graph.n << " vertices";
+            EXPECT_EQ(visited.count, column_counts(ordered, parent)) << graph.n << " vertices";
         }
 }
 

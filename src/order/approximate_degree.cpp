@@ -243,7 +243,7 @@ void Elimination::tidy_members(int p)
 /// without anything outside p are absorbed, also where the pivot didn't know them.
 int Elimination::tidy(int i, int p)
 {
-    constexpr int many = 16;                    // so many neighbours mostly stay, which branches guess well
+    constexpr int many = 16, very_many = 32;    // so many neighbours mostly stay, which branches guess well, and then one for four
     const int tag = tag_, *const weights = weight_.data();
     Size* const sizes = size_.data();
     List& list = list_[i];
@@ -253,7 +253,7 @@ int Elimination::tidy(int i, int p)
     unsigned hash = p;
     const auto keep = [&](int x, int size) {
         degree += size;
-        hash += unsigned(x) * unsigned(size);               // equal lists have equal sizes
+        hash += unsigned(x) & -unsigned(is_positive(size));
         *to = x;
         to += is_positive(size);
     };
@@ -263,10 +263,20 @@ int Elimination::tidy(int i, int p)
         keep(*from, positive(outside));
     }
     const int elements = int(to - begin);
-    if (end - from > many) {
-        for (; from != end; ++from)
-            if (const int u = *from, weight = weights[u]; weight > 0) degree += weight, hash += unsigned(u) * unsigned(weight), *to++ = u;
+    const auto likely_keep = [&](int u, int weight) { if (weight > 0) degree += weight, hash += unsigned(u), *to++ = u; };
+    for (int fours = end - from > very_many ? int(end - from) / 4 : 0; fours > 0; --fours, from += 4) {
+        const std::array<int, 4> u = {from[0], from[1], from[2], from[3]};
+        const std::array<int, 4> weight = {weights[u[0]], weights[u[1]], weights[u[2]], weights[u[3]]};
+        if (weight[0] > 0 && weight[1] > 0 && weight[2] > 0 && weight[3] > 0) {
+            degree += weight[0] + weight[1] + weight[2] + weight[3];
+            hash += unsigned(u[0]) + unsigned(u[1]) + unsigned(u[2]) + unsigned(u[3]);
+            to = std::ranges::copy(u, to).out;
+        } else {
+            for (int k = 0; k < 4; ++k) likely_keep(u[k], weight[k]);
+        }
     }
+    if (end - from > many)
+        for (; from != end; ++from) likely_keep(*from, weights[*from]);
     for (; from != end; ++from) keep(*from, positive(weights[*from]));
     if (to == begin) {
         list.length = 0;

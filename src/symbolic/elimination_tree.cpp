@@ -271,6 +271,8 @@ bool visit_factor(const Pattern& graph, std::span<const int> perm, std::span<con
     int* next = entries.data();
     const int* const limit = next + most + 1;
     constexpr int ahead = 8;                // rows whose neighbours come from memory meanwhile
+    constexpr int long_chain = 32;          // of columns of which each is the parent of the one before it
+    int chain = 0;                          // where the latest one begins. Its last column is in front of the row
     for (int i = 0; i < graph.n; ++i) {
         if (i + ahead < graph.n) __builtin_prefetch(graph.index.data() + graph.start[perm[i + ahead]]);
         int* end = before.data();           // no branch here, which would be guessed wrongly
@@ -279,14 +281,24 @@ bool visit_factor(const Pattern& graph, std::span<const int> perm, std::span<con
             end += *end < i;
         }
         seen[i] = *next++ = i;
+        const int tail = i - chain < long_chain ? i : chain;
+        int first = i;                      // from here on the row has all columns of a long chain, as it has all that follow one of them
         for (const int* neighbour = before.data(); neighbour != end; ++neighbour) {
             for (int j = *neighbour; seen[j] != i; j = parent[j]) {
+                if (j >= tail) {
+                    for (int k = j; k < first; ++k) ++count[k];
+                    for (int k = j; k < first; ++k) *next++ = k;
+                    first = std::min(first, j);
+                    break;
+                }
                 if (parent[j] == -1) parent[j] = i;
                 seen[j] = i;
                 ++count[j];
                 *next++ = j;
             }
         }
+        if (first < i) parent[i - 1] = i;
+        if (i > 0 && parent[i - 1] != i) chain = i;
         if (next - i > limit) return false;
     }
     shape = {std::move(parent), std::move(count), std::move(entries)};
