@@ -75,7 +75,7 @@ TEST(Matching, FindsTheLargestDiagonal)
         SCOPED_TRACE(testing::Message() << "type " << type << " round " << round);
         const Problem p = random_matrix(type, n, 0.2 + 0.1 * (round % 9), random);
         const bool by_blocks = round % 4 < 2 && round % 8 >= 4;
-        const Matching found = by_blocks ? find_diagonal(log_magnitudes(view(p), n, 1), diagonal_blocks(view(p).rows, {}))
+        const Matching found = by_blocks ? find_diagonal(log_magnitudes(view(p), n, 1), diagonal_blocks(view(p).rows, {}).of)
                                          : find_diagonal(log_magnitudes(view(p), n, 1));
         ASSERT_EQ(std::set<int>(found.row_of.begin(), found.row_of.end()).size(), std::size_t(n));
 

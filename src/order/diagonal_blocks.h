@@ -7,16 +7,18 @@
 
 namespace vx {
 
-/// Equations that all depend on each other form a block. Returns the block of each equation, by column, numbered so that no entry
-/// stands above the diagonal blocks. row_of: the row that gives each column its diagonal entry; empty: every row stays.
-std::vector<int> diagonal_blocks(Rows rows, std::span<const int> row_of);
+/// Equations that all depend on each other form a block.
+struct DiagonalBlocks {
+    std::vector<int> of;            // by equation, which is that of its column
+    std::vector<int> size;          // how many equations each has
+};
+
+/// Numbers blocks so that no entry stands above them. row_of: the row that gives each column its diagonal entry; empty: every row stays.
+DiagonalBlocks diagonal_blocks(Rows rows, std::span<const int> row_of);
 
 /// Whether a part of the entries has no mirror image, as far as some of them tell, or a diagonal entry is missing. Where both are there nearly no
 /// blocks depend on others. row_of: as in diagonal_blocks(), which finds the same blocks for each of them that fills the diagonal.
 bool has_one_way_entries(const Rows& rows, std::span<const int> row_of);
-
-/// Diagonal blocks: by equation, and how many equations each has.
-struct DiagonalBlocks { std::vector<int> of, size; };
 
 /// Empty unless many equations are outside the largest block.
 DiagonalBlocks separable_blocks(const Rows& rows, std::span<const int> row_of);
@@ -28,6 +30,6 @@ struct BlockParts {
 };
 
 /// Numbers blocks anew, so that each stands before all that it depends on.
-BlockParts arrange_in_parts(const Rows& rows, std::span<const int> row_of, std::vector<int>& block);
+BlockParts arrange_in_parts(const Rows& rows, std::span<const int> row_of, DiagonalBlocks& found);
 
 } // namespace vx

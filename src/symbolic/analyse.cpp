@@ -82,7 +82,7 @@ void find_structure_of_blocks(Analysis& a, const Rows& rows, DiagonalBlocks bloc
     Evaluation known;
     const std::vector<int> beyond = allocating(Area::ordering, [&] {
         if (graph.n > 0) order_equations(inner, graph, {}, nullptr, domains_for(a.plan), known);
-        return separate_blocks(a, rows, std::move(blocks.of), coupled);
+        return separate_blocks(a, rows, std::move(blocks), coupled);
     });
     a.seconds.ordering = watch.lap();
     allocating(Area::symbolic, [&] {

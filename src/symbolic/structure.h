@@ -1,5 +1,6 @@
 #pragma once
 
+#include "order/diagonal_blocks.h"
 #include "sparse/adjacency.h"
 #include "symbolic/analysis.h"
 #include "symbolic/elimination_tree.h"
@@ -26,9 +27,9 @@ struct CoupledEquations {
     std::vector<int> place;                 // by column of this structure: which one it is among all
 };
 
-/// perm and position of all equations, so that diagonal blocks stand one behind the other. block: by equation. coupled: its order becomes the
+/// perm and position of all equations, so that diagonal blocks stand one behind the other. coupled: its order becomes the
 /// same. Returns for each row of U the first column that it leaves to other parts. Empty: it has all of them.
-std::vector<int> separate_blocks(Analysis& a, const Rows& rows, std::vector<int> block, CoupledEquations& coupled);
+std::vector<int> separate_blocks(Analysis& a, const Rows& rows, DiagonalBlocks blocks, CoupledEquations& coupled);
 
 // supernodes.cpp
 
