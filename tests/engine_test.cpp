@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "factor/factor.h"
+#include "solve/second_factor.h"
 #include "support/view.h"
 
 using namespace vx;
@@ -75,5 +76,20 @@ TEST(Engine, GivesTheSameBitsWhenItIsPreparedForTheMatrix)
         tiny.a[std::size_t(p.ia[alone] - 1) * p.parts()] = 1e-30;
         if (p.is_complex()) tiny.a[std::size_t(p.ia[alone] - 1) * p.parts() + 1] = 0;
         EXPECT_EQ(expect_same_bits(tiny, p, false), 1);
+    }
+}
+
+/// Solves that need another factor would take as long as a factorization each.
+TEST(Engine, LetsSolvesKeepASecondFactorWhereNoPivotIsEverReplaced)
+{
+    for (const int type : {1, 3}) {
+        const test::Problem p = test::random_grid(type, 5, 5, 1, 5);
+        const Matrix matrix = test::view(p);
+        const auto analysis = analyse(matrix, {.type = matrix.type}, nullptr);
+        Factor factor;
+        factorize({.analysis = *analysis, .matrix = matrix, .options = {}}, factor);
+        const auto second = second_factor(matrix, *analysis, factor, 1);
+        ASSERT_TRUE(second);
+        EXPECT_EQ(second_factor(matrix, *analysis, factor, 1), second) << "type " << type;
     }
 }

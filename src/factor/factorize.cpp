@@ -188,8 +188,8 @@ void factorize(const Job& job, Factor& factor)
     });
     factor.summary = summarize(a, factor);
     const bool learns = factor.summary.perturbed > 0 || a.plan.prefers_diagonal;
-    const bool may_need_sizes = is_symmetric(type) && !is_positive(type);      // optimisers often do; circuits would pay for it all the time
-    if (learns || may_need_sizes) factor.reserve = std::make_shared<Reserve>(learns ? lesson : Lesson());
+    const bool may_need_it = !is_positive(type) && !is_general(type);           // often; circuits would pay for it all the time
+    if (learns || may_need_it) factor.reserve = std::make_shared<Reserve>(learns ? lesson : Lesson());
     factor.holds = Factor::Holds::factor;
 }
 
