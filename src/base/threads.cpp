@@ -247,7 +247,8 @@ int worthwhile_threads(int threads, double milliseconds, double worth_a_turn)
     if (threads == 1) return 1;
     const int idle = idle_processors(), team = std::max(threads, kept_threads);
     const double busy = std::max(0, team - idle) / double(team);                // of the processors that the team needs
-    if (milliseconds >= worth_a_turn * busy * busy) return threads;
+    const double gain = std::min(1.0, 2 * (1 - busy));          // where nearly all are busy, few threads of a team run at a time
+    if (gain * milliseconds >= worth_a_turn * busy * busy) return threads;
     return kept_threads > 1 ? 1 : std::min(idle, threads);      // a region waits for all that are kept
 }
 

@@ -38,7 +38,8 @@ Team granted_team(int wanted);
 /// Of these threads, as many as so many milliseconds of work are worth, with what earlier calls would have had for more. Those that ran
 /// before are awake at once, others have to be started, which takes a tenth of a millisecond each. Where other programs keep processors
 /// busy, each region waits several milliseconds for its last thread: then short work stays with the calling thread.
-/// worth_a_turn: so many milliseconds are worth a team on processors that are all busy, fewer in a region where threads take piece after piece.
+/// worth_a_turn: a quarter of so many milliseconds is worth a team where others keep half of the processors busy, and several times as many
+/// where they keep nearly all. Less in a region where threads take piece after piece.
 int worthwhile_threads(int threads, double milliseconds, double worth_a_turn = 200);
 
 /// After a fork() the new process waits forever for the threads that OpenMP kept and that did not come along, so its first thread, for
