@@ -74,7 +74,7 @@ void LocalProblem::number(std::span<const int> rows)
 
 void LocalProblem::pose(std::span<const int> rows, int first, int end, std::span<const int> aims)
 {
-    constexpr std::size_t few = 8;                      // more of them would cost more than they save
+    constexpr std::size_t few = 64;                     // more of them would cost more than they save
     clear();
     if (first == 0)
         for (const int row : rows)
