@@ -148,8 +148,10 @@ bool favour_diagonal(Weights& weights)
 {
     constexpr double small = 3 * std::numbers::ln2;         // an eighth of the largest one in the row
     std::vector<double*> diagonal(weights.rows());
+    const int most_others = weights.rows() - int(weights.rows() * std::int64_t(3) / 4);
     int count = 0;
     for (int i = 0; i < weights.rows(); ++i) {
+        if (i - count > most_others) return false;
         double largest = std::numeric_limits<double>::lowest(), *own = nullptr;
         for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) {
             largest = std::max(largest, weights.weight[k]);
@@ -158,7 +160,7 @@ bool favour_diagonal(Weights& weights)
         diagonal[count] = own;                              // no branch, which would often be guessed wrongly
         count += own && *own >= largest - small;
     }
-    if (count < weights.rows() * std::int64_t(3) / 4) return false;
+    if (weights.rows() - count > most_others) return false;
     diagonal.resize(count);
     for (double* const weight : diagonal) *weight += std::numbers::ln2;
     return true;
