@@ -60,7 +60,7 @@ Groups equal_vertices(const Pattern& graph)
         if (taken[v]) continue;
         groups.member.push_back(v);
         for (int p = graph.start[v]; p < graph.start[v + 1]; ++p)
-            if (const int u = graph.index[p]; u > v && !taken[u] && key[u] == key[v]) {
+            if (const int u = graph.index[p]; key[u] == key[v] && u > v && !taken[u]) {
                 taken[u] = true;
                 groups.member.push_back(u);
             }
@@ -95,14 +95,18 @@ Pattern merged(const Pattern& graph, const Groups& equal)
 {
     std::vector<int> number(graph.n, -1);                   // of the first member of each group, which speaks for all
     for (int g = 0; g < equal.count(); ++g) number[equal.members(g)[0]] = g;
-    Pattern result{equal.count(), {0}, {}};
+    Pattern result{equal.count(), {0}, LargeVector<int>(graph.entries())};
     result.start.reserve(equal.count() + 1);
+    int next = 0;
     for (int g = 0; g < equal.count(); ++g) {
         const int v = equal.members(g)[0];
-        for (int p = graph.start[v]; p < graph.start[v + 1]; ++p)
-            if (const int h = number[graph.index[p]]; h >= 0) result.index.push_back(h);
-        result.start.push_back(int(result.index.size()));
+        for (int p = graph.start[v]; p < graph.start[v + 1]; ++p) {     // no branches, which would be guessed wrongly
+            result.index[next] = number[graph.index[p]];
+            next += result.index[next] >= 0;
+        }
+        result.start.push_back(next);
     }
+    result.index.resize(next);
     return result;
 }
 

@@ -59,8 +59,9 @@ private:
             int kept = 0;
             const std::span<int> all = list(v);
             for (int u : all) {
-                while (vertex_[u].gone && vertex_[u].heir != -1) u = vertex_[u].heir;
-                if (!vertex_[u].gone) all[kept++] = u;
+                while (vertex_[u].heir != -1) u = vertex_[u].heir;
+                all[kept] = u;                  // no branch, which would be guessed wrongly
+                kept += !vertex_[u].gone;
             }
             vertex_[v].length = kept;
         }
@@ -130,10 +131,11 @@ Pattern ThinGraph::rest(std::vector<int>& vertices)
     }
     Pattern result{int(vertices.size()), {0}, {}};
     result.start.reserve(vertices.size() + 1);
-    result.index.reserve(entries);
+    result.index.resize(entries);
+    int* next = result.index.data();
     for (const int v : vertices) {
-        for (const int u : tidy(v)) result.index.push_back(number[u]);
-        result.start.push_back(int(result.index.size()));
+        for (const int u : tidy(v)) *next++ = number[u];
+        result.start.push_back(int(next - result.index.data()));
     }
     return result;
 }
