@@ -26,7 +26,8 @@ int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator
         add_combination<T>(Z, problem.solution(), result);
         return result;
     };
-    constexpr double near = 10;
+    constexpr double near = 10, noise = 1e-10;
+    double before = 1;
     for (int j = 0; j < patience.steps; ++j) {
         apply(precondition, V[j], Z.emplace_back(n));
         apply(multiply, Z[j], w);
@@ -39,6 +40,8 @@ int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator
         if (left <= goal.reduction || length == 0) break;
         if (left <= near * goal.reduction && goal.is_reached && goal.is_reached(reinterpret_cast<const double*>(improved().data()))) break;
         if (j + 1 == patience.few && left > patience.hope) break;
+        if (left < noise && 2 * left > before) break;           // rounding errors are in the way, which a new residual leaves behind
+        before = left;
         if (j + 1 < patience.steps) normalize(w, length, V.emplace_back());
     }
     add_combination<T>(Z, problem.solution(), {x, std::size_t(n)});
