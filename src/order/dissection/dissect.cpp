@@ -363,7 +363,7 @@ int threads_for_dissection(const Pattern& graph, int threads)
     constexpr double in_a_millisecond = 5000, vertex = 12;          // entries, and as many as a vertex is worth: see bench/solve -n 1
     if (waiting_threads > 1) return waiting_threads;
     if (graph.n <= 2 * dissection::own_task) return 1;
-    return worthwhile_threads(team_size(threads), (graph.entries() + vertex * graph.n) / in_a_millisecond);
+    return worthwhile_threads(team_size(threads), (graph.entries() + vertex * graph.n) / in_a_millisecond, 100);
 }
 
 Ordering dissect(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options, bool merged)
