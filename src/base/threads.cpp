@@ -242,7 +242,8 @@ int worthwhile_threads(int threads, double milliseconds, double worth_a_turn)
     thread_local double seen = 0;               // so that many small calls are worth as much as a large one
     if (threads > kept_threads) {
         seen += milliseconds;
-        threads = std::min(threads, std::max(kept_threads, int(std::min(seen / worth_a_start, 1e6))));
+        const double worth = milliseconds < worth_a_start ? 4 * worth_a_start : worth_a_start;     // short work may be the last of it
+        threads = std::min(threads, std::max(kept_threads, int(std::min(seen / worth, 1e6))));
     }
     if (threads == 1) return 1;
     const int idle = idle_processors(), team = std::max(threads, kept_threads);
