@@ -12,7 +12,7 @@ namespace vx {
 // takes quadratic time.
 
 /// Rows with more entries are too long to be read for each of their neighbours.
-inline int longest_plain_row(const Rows& rows) { return int(8 * std::sqrt(double(rows.entries()))); }
+inline int longest_plain_row(const Rows& rows) { return int(2 * std::sqrt(double(rows.entries()))); }
 
 /// visit(entry, k) for the entries of a row that stand in columns[k]. The columns ascend; a long row is not read as a whole.
 template <class Visit> void for_common_columns(const Rows& rows, int row, std::span<const int> columns, Visit&& visit)

@@ -22,7 +22,7 @@ std::span<const int> usable_columns(const Rows& pattern, int row, int shift)
 
 PowerPatterns::PowerPatterns(const Entries<double>& A, const Rules& rules, const PivotKinds& pivots)
     : A_(A), rules_(rules), pivots_(pivots), value_(A.columns), next_(A.columns), is_reached_(A.columns), is_member_(A.columns),
-      longest_(longest_plain_row(A.rows)), room_(2 * std::max(limit(1, 0), limit(A.columns, 0)) + 100)
+      weight_(A.columns), longest_(longest_plain_row(A.rows)), room_(32 * std::max(limit(1, 0), limit(A.columns, 0)) + 1600)
 {
 }
 
@@ -83,35 +83,48 @@ bool PowerPatterns::expand_by_largest(int row, std::size_t most)
 {
     const std::span neighbours(A_.rows.index + A_.rows.first(row), A_.rows.index + A_.rows.end(row));
     if (is_long(row) || std::ranges::none_of(neighbours, [&](int column) { return is_long(column); })) return false;
-    const double others = find_candidates(row, 2 * most + 100);
-    const bool is_last_level = expand_to_candidates(row) > most || rules_.power == 2;
-    const auto found = std::ranges::count_if(columns_, [&](int column) { return std::abs(value_[column]) >= others; });
-    if (is_last_level && (others == 0 || std::size_t(found) >= most)) return true;
-    columns_.clear();
-    return false;
+    for (std::size_t count = 2 * most + 100;; count *= 4) {
+        const double others = find_candidates(row, count);
+        const bool is_last_level = expand_to_candidates(row, others) > most || rules_.power == 2;
+        const auto found = std::ranges::count_if(columns_, [&](int column) { return std::abs(value_[column]) >= others; });
+        if (is_last_level && (others == 0 || std::size_t(found) >= most)) return true;
+        columns_.clear();
+        if (!is_last_level || count >= room_ || 4 * count >= std::size_t(row)) return false;
+    }
 }
 
-/// Returns how many of the candidates are reached, behind the diagonal, too.
-std::size_t PowerPatterns::expand_to_candidates(int row)
+/// Keeps the columns whose values may be as large as `least`. Returns how many candidates are reached, behind the diagonal, too.
+std::size_t PowerPatterns::expand_to_candidates(int row, double least)
 {
-    for (int k = A_.rows.first(row); k < A_.rows.end(row); ++k) {
-        const int from = A_.rows.index[k];
-        if (!is_long(from)) spread(from, A_.values[k], 0);
-        else for_common_columns(A_.rows, from, candidates_, [&](int entry, int i) { reach(candidates_[i], A_.values[k] * A_.values[entry]); });
+    const int first = A_.rows.first(row), end = A_.rows.end(row);
+    const std::span neighbours(A_.rows.index + first, A_.rows.index + end);
+    for (int k = first; k < end; ++k) weight_[A_.rows.index[k]] = A_.values[k];
+    for (const int to : candidates_) {                  // whose rows are the columns, too
+        if (is_long(to)) {
+            for_common_columns(A_.rows, to, neighbours, [&](int entry, int i) { reach(to, A_.values[first + i] * A_.values[entry]); });
+            continue;
+        }
+        for (int k = A_.rows.first(to); k < A_.rows.end(to); ++k)
+            if (const double weight = weight_[A_.rows.index[k]]; weight != 0) reach(to, weight * A_.values[k]);
     }
+    for (const int column : neighbours) weight_[column] = 0;
     end_level();
     const std::size_t reached = columns_.size();
+    std::erase_if(columns_, [&](int column) {           // the first row of a pair decides about both
+        const bool is_small = std::abs(value_[column]) < least && pivots_.partner[column] <= 0;
+        if (is_small) is_member_[column] = 0;
+        return is_small;
+    });
     keep_columns_before(row);
     complete_pairs();
     return reached;
 }
 
-/// Lists the columns that may belong to the largest values, ascending: those of so many entries of each long row. Returns a bound for the
-/// others.
-double PowerPatterns::find_candidates(int row, std::size_t depth)
+/// Lists the columns that may belong to the largest values: those of short rows, and of so many entries of long ones, the largest
+/// products first. Returns a bound for the values of the others.
+double PowerPatterns::find_candidates(int row, std::size_t count)
 {
     candidates_.clear();
-    double others = 0;
     const auto add = [&](int given) {                   // and the other row of its pair
         for (const int column : {given, given + pivots_.partner[given]}) {
             if (is_member_[column]) continue;
@@ -119,21 +132,28 @@ double PowerPatterns::find_candidates(int row, std::size_t depth)
             candidates_.push_back(column);
         }
     };
+    struct Open {
+        const LargestEntries& from;
+        double weight;
+        std::size_t at = 0;
+
+        bool ends() const { return at == from.entry.size(); }
+    };
+    std::vector<Open> open;
     for (int k = A_.rows.first(row); k < A_.rows.end(row); ++k) {
-        const int from = A_.rows.index[k], first = A_.rows.first(from), end = A_.rows.end(from);
-        if (!is_long(from)) {
-            for (int i = first; i < end; ++i) add(A_.rows.index[i]);
-            continue;
-        }
-        const LargestEntries& largest = largest_of(from, row);
-        const std::size_t taken = std::min(largest.entry.size(), depth);
-        for (std::size_t i = 0; i < taken; ++i) add(A_.rows.index[largest.entry[i]]);
-        const double next = taken < largest.entry.size() ? std::abs(A_.values[largest.entry[taken]]) : largest.others;
-        others += std::abs(A_.values[k]) * next;
+        const int from = A_.rows.index[k];
+        if (is_long(from)) open.push_back({largest_of(from, row), std::abs(A_.values[k])});
+        else for (int i = A_.rows.first(from); i < A_.rows.end(from); ++i) add(A_.rows.index[i]);
+    }
+    const auto next = [&](const Open& o) { return o.weight * (o.ends() ? o.from.others : std::abs(A_.values[o.from.entry[o.at]])); };
+    const auto rank = [&](const Open& o) { return o.ends() ? -1 : next(o); };
+    for (; count > 0; --count) {
+        Open& best = *std::ranges::max_element(open, {}, rank);
+        if (best.ends()) break;
+        add(A_.rows.index[best.from.entry[best.at++]]);
     }
     for (const int column : candidates_) is_member_[column] = 0;
-    std::sort(candidates_.begin(), candidates_.end());
-    return others;
+    return std::accumulate(open.begin(), open.end(), 0.0, [&](double sum, const Open& o) { return sum + next(o); });
 }
 
 /// Those in columns before `end`, which grows from call to call.

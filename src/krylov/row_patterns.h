@@ -49,8 +49,8 @@ private:
     void expand(int row, int first, std::size_t most);
     bool expand_by_largest(int row, std::size_t most);
     const LargestEntries& largest_of(int row, int end);
-    std::size_t expand_to_candidates(int row);
-    double find_candidates(int row, std::size_t depth);
+    std::size_t expand_to_candidates(int row, double least);
+    double find_candidates(int row, std::size_t count);
     void reach(int to, double product);
     void spread(int from, double weight, int first);
     void end_level();
@@ -65,6 +65,7 @@ private:
     std::vector<double> value_, next_;              // of each column at the last level that reached it, and at this one
     std::vector<char> is_reached_, is_member_;
 
+    std::vector<double> weight_;                    // the entries of a row, by column
     int longest_;                                   // of the rows that are read as a whole
     std::size_t room_;                              // for the largest entries of each other row
     std::map<int, LargestEntries> largest_;         // by row
