@@ -50,6 +50,7 @@ template <class T> bool ExactFactor<T>::complete_well(const Entries<T>& A)
 template <class T> void ExactFactor<T>::factorize(int phase)
 {
     error_ = call(phase, nullptr, nullptr);
+    factorized_ = factorized_ || phase != 11;
     positive_ = iparm_[21];
     negative_ = iparm_[22];
     perturbed_ = iparm_[13];
@@ -67,7 +68,7 @@ template <class T> bool ExactFactor<T>::has_entries_of(const Entries<T>& A) cons
 template <class T> bool ExactFactor<T>::renew(const Entries<T>& A)
 {
     if (error_ != 0 || !has_entries_of(A)) return false;
-    const int perturbed = perturbed_;
+    const int perturbed = factorized_ ? perturbed_ : n_;
     value_.assign(A.values, A.values + value_.size());
     factorize(22);
     return error_ == 0 && perturbed_ <= perturbed && is_accurate(A);
@@ -76,7 +77,7 @@ template <class T> bool ExactFactor<T>::renew(const Entries<T>& A)
 /// Scaling and matching belong to the values of the analysis: others may want new ones.
 template <class T> bool ExactFactor<T>::is_accurate(const Entries<T>& A)
 {
-    constexpr double enough = 1e-5;
+    constexpr double enough = 0.01;                         // few steps make up for the rest
     std::vector<T> b(n_), x(n_), r(n_);
     for (int i = 0; i < n_; ++i) x[i] = i % 3 - 1.5;
     multiply<T>(A, x, b);

@@ -62,6 +62,7 @@ private:
     void* handle_[64] = {};
     int iparm_[64] = {};
     double dparm_[64] = {};
+    bool factorized_ = false;                               // since then, more replaced pivots than before mean a worse factor
     int error_ = 0, positive_ = 0, negative_ = 0, perturbed_ = 0;
     std::int64_t entries_ = 0;
 };

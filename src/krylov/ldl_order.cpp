@@ -157,7 +157,7 @@ template <class T> bool fills_diagonal(const Entries<T>& A)
         help(i, j);
         help(j, i);
     });
-    return std::ranges::none_of(state, [](State s) { return s == weak; });
+    return std::ranges::count(state, weak) <= A.rows.n / 10;
 }
 
 template <class T> Sparse<T> arranged(const Entries<T>& A, const LevelRows& level)

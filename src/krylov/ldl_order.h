@@ -24,7 +24,7 @@ template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, bo
 /// How many entries an exact factor has, in an order that avoids most fill and is found quickly.
 std::int64_t estimate_fill(const Rows& upper, int threads);
 
-/// Whether no row of A, an upper triangle, needs a partner: one without a diagonal entry has a neighbour that makes up for it. That has an
+/// Whether hardly any row of A, an upper triangle, needs a partner: most without a diagonal entry have a neighbour that makes up for it. That has an
 /// entry of its own and a lower degree, so that it is eliminated before.
 template <class T> bool fills_diagonal(const Entries<T>& A);
 
