@@ -231,6 +231,29 @@ TEST(Preprocess, MovesRowsOnlyWhereThatIsWorthIt)
     }
 }
 
+/// A coil between two nodes that leak, with its current as the last unknown.
+TEST(Preprocess, LeavesSmallDiagonalsOfPassiveCircuits)
+{
+    const struct { const char* name; double leak, resistance, return_current, one_way; bool stays; } cases[] = {
+        {"passive", 0.01, 0.5, 1, 0, true},         {"equations of other signs", 0.01, 0.5, -1, 0, false},
+        {"an amplifier", 0.01, -0.5, 1, 0, false},  {"an amplifier of other signs", 0.01, -0.5, -1, 0, true},
+        {"hardly any leak", 1e-4, 0.5, 1, 0, false}, {"a controlled source", 0.01, 0.5, 1, 0.03, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const double back = c.return_current;
+        const Problem p = dense(11, 3, {c.leak, c.one_way, 1, 0, c.leak, -1, back, -back, -c.resistance});
+        Plan plan = plan_for(p);
+        plan.prefers_diagonal = true;
+        const Preprocessing found = preprocess(view(p), plan);
+        EXPECT_EQ(found.matched_row.empty(), c.stays);
+        EXPECT_EQ(found.favours_diagonal, c.stays);         // so that another analysis follows where pivots grow all the same
+        if (c.stays) { EXPECT_NEAR(found.scaling->row[0] * c.leak * found.scaling->column[0], 1, 1e-14); }
+        plan.prefers_diagonal = false;
+        EXPECT_FALSE(preprocess(view(p), plan).matched_row.empty());
+    }
+}
+
 /// Whatever units the columns have. The last equation belongs to a Schur complement.
 TEST(Preprocess, DividesColumnsByADiagonalThatIsLargest)
 {

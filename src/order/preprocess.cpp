@@ -117,6 +117,51 @@ std::shared_ptr<const Scaling> scaling_by_diagonal(const Matrix& matrix, int lea
     return scaling_by(std::vector<double>(n, 1), std::move(largest));
 }
 
+/// Whether a matrix is the sum of a symmetric one with a dominant diagonal and a skew one, once rows with a negative diagonal entry have changed
+/// their signs. diagonal: see find_diagonal_entries().
+bool is_dissipative(const Rows rows, const double* values, std::span<const int> diagonal)
+{
+    constexpr double most = 1 - 1e-4;                   // what the rest of a row may take of its diagonal entry
+    std::vector<int> read(rows.n);                      // by row: up to where earlier ones have met their mirror images
+    std::vector<double> taken(rows.n);
+    for (int i = 0; i < rows.n; ++i) read[i] = rows.first(i);
+    for (int i = 0; i < rows.n; ++i) {
+        const double own = values[diagonal[i]];
+        double sum = taken[i];
+        for (int k = read[i], end = rows.end(i); k < end; ++k) {
+            const int j = rows.column(k);
+            if (j == i) continue;
+            if (j < i || read[j] == rows.end(j) || rows.column(read[j]) != i) return false;
+            const double image = values[read[j]++], same = std::signbit(own) == std::signbit(values[diagonal[j]]) ? image : -image;
+            const double shared = std::abs(values[k] + same) / 2;
+            sum += shared;
+            taken[j] += shared;
+        }
+        if (!(sum < most * std::abs(own))) return false;
+    }
+    return true;
+}
+
+/// The scaling of circuits of resistors, capacitors and coils, with the currents of these among the unknowns. There pivots may come from the
+/// diagonal in any order, though they are small beside the entries of coils: rows that moved for the sake of these would double the fill.
+/// Null for other matrices, and where factors could grow too much.
+///
+/// G. H. Golub, C. Van Loan, Unsymmetric positive definite linear systems, Linear Algebra Appl. 28, 1979.
+std::shared_ptr<const Scaling> scaling_of_dissipative(const Matrix& matrix, std::span<const int> diagonal)
+{
+    constexpr double strongest = 32;                    // scaled entry. Pivots grow with its square
+    const Rows rows = matrix.rows;
+    if (!matrix.values || is_complex(matrix.type) || !is_dissipative(rows, matrix.values, diagonal)) return nullptr;
+    std::vector<double> factor(rows.n);
+    for (int i = 0; i < rows.n; ++i) factor[i] = 1 / std::sqrt(std::abs(matrix.values[diagonal[i]]));
+    for (int i = 0; i < rows.n; ++i) {
+        double largest = 0;
+        for (int k = rows.first(i), end = rows.end(i); k < end; ++k) largest = std::max(largest, std::abs(matrix.values[k]) * factor[rows.column(k)]);
+        if (!(largest * factor[i] <= strongest)) return nullptr;
+    }
+    return scaling_by(factor, factor);
+}
+
 bool overflows(const std::vector<double>& logarithms)
 {
     return std::ranges::any_of(logarithms, [](double logarithm) { return !(std::abs(logarithm) < 512 * std::numbers::ln2); });
@@ -281,7 +326,8 @@ VECTORIZED bool all_within(const double* values, std::size_t count, double least
 }
 
 /// What the diagonal of a general matrix tells: the scaling if no matching is needed, else the blocks that will be the same for every one.
-Preprocessing look_at_diagonal(const Matrix& matrix, const Plan& plan)
+/// may_be_small: whether diagonal entries need not be the largest ones.
+Preprocessing look_at_diagonal(const Matrix& matrix, const Plan& plan, bool may_be_small)
 {
     Preprocessing result;
     if (!is_general(matrix.type)) return result;
@@ -289,6 +335,10 @@ Preprocessing look_at_diagonal(const Matrix& matrix, const Plan& plan)
     const std::vector<int> diagonal = find_diagonal_entries(matrix.rows, leading);
     result.scaling = scaling_by_diagonal(matrix, leading, diagonal);
     if (!result.scaling && std::ssize(diagonal) == matrix.rows.n) result.blocks = separable_blocks(matrix.rows, {});
+    if (may_be_small && result.blocks && result.blocks->of.empty()) {
+        result.scaling = scaling_of_dissipative(matrix, diagonal);
+        result.favours_diagonal = result.scaling != nullptr;
+    }
     return result;
 }
 
@@ -317,7 +367,7 @@ Preprocessing preprocess(const Matrix& matrix, Plan plan)
 {
     return allocating(Area::ordering, [&] {
         if (plan.matching == Plan::Matching::none) return pair_without_values(matrix.rows, plan);
-        Preprocessing result = look_at_diagonal(matrix, plan);
+        Preprocessing result = look_at_diagonal(matrix, plan, plan.prefers_diagonal);
         if (result.scaling) return result;
         Matching matching = match(matrix, plan, result.blocks);
         result.favours_diagonal = plan.prefers_diagonal;
@@ -334,7 +384,7 @@ std::shared_ptr<const Scaling> rescale(const Matrix& matrix, Plan plan)
 {
     if (plan.matching == Plan::Matching::none || !plan.scaling) return nullptr;
     return allocating(Area::ordering, [&]() -> std::shared_ptr<const Scaling> {
-        const Preprocessing known = look_at_diagonal(matrix, plan);
+        const Preprocessing known = look_at_diagonal(matrix, plan, false);
         return known.scaling ? known.scaling : scaling_of(match(matrix, plan, known.blocks), plan);
     });
 }
