@@ -23,9 +23,11 @@ namespace {
 constexpr long plenty = std::numeric_limits<long>::max();
 std::atomic<long> left{plenty};     // allocations that still succeed
 bool for_good = false;              // or only the next one fails
+std::size_t most = plenty;          // bytes that one may ask for
 
-bool fails()
+bool fails(std::size_t size)
 {
+    if (size > most) return true;
     const long before = left.fetch_sub(1);
     return before == 0 || (before < 0 && for_good);
 }
@@ -33,11 +35,11 @@ bool fails()
 } // namespace
 
 // These take the place of the system's own functions, also for calls from inside the library.
-extern "C" void* aligned_alloc(std::size_t alignment, std::size_t size) { return fails() ? nullptr : memalign(alignment, size); }
+extern "C" void* aligned_alloc(std::size_t alignment, std::size_t size) { return fails(size) ? nullptr : memalign(alignment, size); }
 
 [[gnu::noinline]] void* operator new(std::size_t size)
 {
-    if (void* memory = fails() ? nullptr : std::malloc(size ? size : 1)) return memory;
+    if (void* memory = fails(size) ? nullptr : std::malloc(size ? size : 1)) return memory;
     throw std::bad_alloc();
 }
 [[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
@@ -97,6 +99,30 @@ TEST_P(Memory, EveryAllocationMayFail)
         ASSERT_LT(residual(problem, x, b), 1e-12);
     }
     EXPECT_GT(failures, phase == 13 ? 40 : 6);
+}
+
+/// The first factor is of little use here, and solves make another one, which takes the largest pieces of memory.
+TEST(MemoryOfSolves, ThatNeedASecondFactorIsNotTakenForASingularMatrix)
+{
+    Problem problem = heated_wheel(-2, 3000);
+    const std::vector<double> b = random_vector(problem.n);
+    int lacked = 0;
+    bool solved = false;
+    for (std::size_t bytes = 1000; !solved; bytes *= 2) {
+        ASSERT_LT(bytes, 1e9);
+        std::vector<double> right = b, x(b.size());
+        Solver solver(-2);
+        ASSERT_EQ(solver.call(12, problem), 0);
+        most = bytes;
+        const int found = solver.call(33, problem, right, x);
+        most = plenty;
+        ASSERT_TRUE(found == 0 || found == -2) << bytes << ": " << found;
+        solved = found == 0;
+        lacked += !solved;
+        ASSERT_EQ(solver.call(33, problem, right, x), 0) << "there is memory again";
+        ASSERT_LT(backward_error(problem, x, b), 1e-10);
+    }
+    EXPECT_GT(lacked, 2);
 }
 
 TEST(MemoryOfServices, OrderingsKeepTheOrderWithoutAndMatchingsAreEmpty)

@@ -176,30 +176,6 @@ TEST(Pivots, OfControlledProcessesNeedFewSteps)
     }
 }
 
-/// Heat flows between neighbours on a ring and to one point in its middle, each fifth link carries far more of it, and each twelfth point has a
-/// heater. The first factor has more replaced pivots than steps can make up for.
-Problem heated_wheel(int type, int points)
-{
-    const int heaters = points / 12, first_equation = points + heaters;
-    std::vector<Entry> entries;
-    for (int i = 0; i < first_equation + points; ++i) entries.push_back({i, i, i < points ? 1.0 : i < first_equation ? 1e-4 : 0.0});
-    std::vector<double> sum(points);
-    int links = 0;
-    const auto link = [&](int i, int j) {
-        const double flow = links++ % 5 == 0 ? 1000 : 1;
-        entries.insert(entries.end(), {{i, first_equation + j, -flow}, {j, first_equation + i, -flow}});
-        sum[i] += flow;
-        sum[j] += flow;
-    };
-    for (int i = 1; i < points; ++i) {
-        link(0, i);
-        if (i > 1) link(i - 1, i);
-    }
-    for (int i = 0; i < points; ++i) entries.push_back({i, first_equation + i, sum[i]});
-    for (int i = 0; i < heaters; ++i) entries.push_back({points + i, first_equation + 12 * i, -1});
-    return from_entries(type, first_equation + points, entries);
-}
-
 TEST(Pivots, ThatSpoilAFactorAreNotMadeUpForInManySteps)
 {
     for (const int type : {-2, 6}) {

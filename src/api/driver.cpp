@@ -354,6 +354,7 @@ void Call::solve()
     out_.refinement_steps = result.steps;
     out_.iteration = result.status;
     out_.residual = result.residual;
+    if (result.diverged && factor_->reserve && factor_->reserve->lacks_memory) throw Failure(Area::factor);
     if (result.diverged)
         throw Failure(ErrorClass::numerical, ErrorNumber::refinement,
                       "iterative refinement contraction rate greater 0.9,\n[VEXTRAL] *** error vextral: " +

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -55,6 +56,7 @@ struct Reserve {
     std::mutex mutex;
     bool tried = false;
     std::shared_ptr<const SecondFactor> factor;     // null: there is none
+    std::atomic<bool> lacks_memory = false;         // there may be one, but no memory for it
     const Lesson before;                            // of an earlier matrix
     Lesson next;                                    // for a later one
     std::optional<bool> mended[2];                  // whether GMRES makes up for replaced pivots, also in transposed systems

@@ -108,14 +108,18 @@ std::unique_ptr<SecondFactor> factorize_matched(const Matrix& matrix, const Anal
     return factorize_anew(Plan::Matching::pairs, nullptr, matrix, first, factor, threads, perturbation);
 }
 
-/// What find() returns; null when it fails or there is no memory.
-template <class Find> std::unique_ptr<SecondFactor> if_possible(const Find& find)
+/// What find() returns; null when it fails or there is no memory, which the first factor notes.
+template <class Find> std::unique_ptr<SecondFactor> if_possible(const Factor& first, const Find& find)
 {
+    bool lacks_memory = false;
     try {
         return find();
-    } catch (const Failure&) {
+    } catch (const Failure& failure) {
+        lacks_memory = failure.kind == ErrorClass::memory;
     } catch (const std::bad_alloc&) {
+        lacks_memory = true;
     }
+    if (lacks_memory && first.reserve) first.reserve->lacks_memory = true;
     return nullptr;
 }
 
@@ -138,7 +142,7 @@ std::unique_ptr<SecondFactor> factorize_unmatched(const Matrix& matrix, const An
 {
     constexpr int perturbation = 8;
     if (!is_general(matched.type) || analysis.matched_row.empty() || matched.summary.perturbed == 0) return nullptr;
-    return if_possible([&] {
+    return if_possible(matched, [&] {
         const General general(matrix);
         const Sizes sizes = fitted_to(general, 10);
         auto found = factorize_anew(Plan::Matching::none, scaling_by_sizes(sizes), general, analysis, matched, threads, perturbation);
@@ -153,7 +157,7 @@ std::unique_ptr<SecondFactor> factorize_dense(const Matrix& matrix, const Factor
 {
     constexpr int most = 200, perturbation = 13;
     if (matrix.rows.n > most) return nullptr;
-    return if_possible([&] {
+    return if_possible(factor, [&] {
         const Full full{General(matrix)};
         const Matrix& all = full;
         const auto a = analyse(all, {.type = all.type, .threads = threads, .widest_supernode = all.rows.n}, nullptr);
@@ -178,7 +182,7 @@ std::unique_ptr<SecondFactor> factorize_better(const Matrix& matrix, const Analy
 {
     const bool matched = is_well_matched(analysis, factor), final = is_general(factor.type) && factor.options.perturbation <= perturbation;
     if (is_positive(factor.type) || !has_memory(analysis, factor) || (matched && final)) return nullptr;
-    return if_possible([&] {
+    return if_possible(factor, [&] {
         if (is_symmetric(factor.type) && !matched) return factorize_matched(matrix, analysis, factor, threads, 13);
         return factorize_matched(General(matrix), analysis, factor, threads, perturbation);
     });
@@ -187,7 +191,7 @@ std::unique_ptr<SecondFactor> factorize_better(const Matrix& matrix, const Analy
 std::unique_ptr<SecondFactor> factorize_like(const std::shared_ptr<const Analysis>& earlier, const Matrix& matrix, const Factor& factor, int threads,
                                              int perturbation)
 {
-    return if_possible([&] {
+    return if_possible(factor, [&] {
         if (is_general(earlier->plan.type)) {
             const General general(matrix);
             const auto scaling = earlier->scaling ? earlier->scaling : scaling_by_sizes(fitted_to(general, 10));
@@ -241,7 +245,10 @@ std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const An
     Reserve& reserve = *factor.reserve;
     const std::lock_guard lock(reserve.mutex);
     if (!std::exchange(reserve.tried, true)) {
+        reserve.lacks_memory = false;
         reserve.factor = find();
+        if (reserve.factor) reserve.lacks_memory = false;
+        if (reserve.lacks_memory) reserve.tried = false;        // later there may be some
         reserve.next = {};
         if (reserve.factor) reserve.next = {factor.summary.perturbed, reserve.factor->even ? reserve.factor->analysis : nullptr};
     }

@@ -157,6 +157,28 @@ Problem chain_of_grids(int type, int width, int grids)
     return from_entries(type, n, entries);
 }
 
+Problem heated_wheel(int type, int points)
+{
+    const int heaters = points / 12, first_equation = points + heaters;
+    std::vector<Entry> entries;
+    for (int i = 0; i < first_equation + points; ++i) entries.push_back({i, i, i < points ? 1.0 : i < first_equation ? 1e-4 : 0.0});
+    std::vector<double> sum(points);
+    int links = 0;
+    const auto link = [&](int i, int j) {
+        const double flow = links++ % 5 == 0 ? 1000 : 1;
+        entries.insert(entries.end(), {{i, first_equation + j, -flow}, {j, first_equation + i, -flow}});
+        sum[i] += flow;
+        sum[j] += flow;
+    };
+    for (int i = 1; i < points; ++i) {
+        link(0, i);
+        if (i > 1) link(i - 1, i);
+    }
+    for (int i = 0; i < points; ++i) entries.push_back({i, first_equation + i, sum[i]});
+    for (int i = 0; i < heaters; ++i) entries.push_back({points + i, first_equation + 12 * i, -1});
+    return from_entries(type, first_equation + points, entries);
+}
+
 double residual(const Problem& p, const std::vector<double>& x, const std::vector<double>& b, bool transposed)
 {
     const std::vector<double> y = p.times(x, transposed);

@@ -50,6 +50,10 @@ Problem random_grid(int type, int nx, int ny, int nz, double diagonal, unsigned 
 /// single equations. As many single ones depend on the last grid.
 Problem chain_of_grids(int type, int width, int grids);
 
+/// Heat flows between neighbours on a ring and to one point in its middle, each fifth link carries far more of it, and each twelfth point has a
+/// heater. The first factor has more replaced pivots than steps can make up for.
+Problem heated_wheel(int type, int points);
+
 /// ‖b - op(A)·x‖ / (‖A‖·‖x‖ + ‖b‖) in the infinity norm, the largest over the right-hand sides.
 double residual(const Problem& problem, const std::vector<double>& x, const std::vector<double>& b, bool transposed = false);
 
