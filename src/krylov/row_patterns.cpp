@@ -22,7 +22,7 @@ std::span<const int> usable_columns(const Rows& pattern, int row, int shift)
 
 PowerPatterns::PowerPatterns(const Entries<double>& A, const Rules& rules, const PivotKinds& pivots)
     : A_(A), rules_(rules), pivots_(pivots), value_(A.columns), next_(A.columns), is_reached_(A.columns), is_member_(A.columns),
-      weight_(A.columns), longest_(longest_plain_row(A.rows)), room_(32 * std::max(limit(1, 0), limit(A.columns, 0)) + 1600)
+      weight_(A.columns), longest_(longest_plain_row(A.rows)), room_(9 * std::max(limit(1, 0), limit(A.columns, 0)) + 450)
 {
 }
 
@@ -83,13 +83,13 @@ bool PowerPatterns::expand_by_largest(int row, std::size_t most)
 {
     const std::span neighbours(A_.rows.index + A_.rows.first(row), A_.rows.index + A_.rows.end(row));
     if (is_long(row) || std::ranges::none_of(neighbours, [&](int column) { return is_long(column); })) return false;
-    for (std::size_t count = 2 * most + 100;; count *= 4) {
-        const double others = find_candidates(row, count);
+    for (std::size_t depth = most + 50;; depth *= 3) {
+        const double others = find_candidates(row, depth);
         const bool is_last_level = expand_to_candidates(row, others) > most || rules_.power == 2;
         const auto found = std::ranges::count_if(columns_, [&](int column) { return std::abs(value_[column]) >= others; });
         if (is_last_level && (others == 0 || std::size_t(found) >= most)) return true;
         columns_.clear();
-        if (!is_last_level || count >= room_ || 4 * count >= std::size_t(row)) return false;
+        if (!is_last_level || depth >= room_ || 4 * depth >= std::size_t(row)) return false;
     }
 }
 
@@ -120,11 +120,12 @@ std::size_t PowerPatterns::expand_to_candidates(int row, double least)
     return reached;
 }
 
-/// Lists the columns that may belong to the largest values: those of short rows, and of so many entries of long ones, the largest
-/// products first. Returns a bound for the values of the others.
-double PowerPatterns::find_candidates(int row, std::size_t count)
+/// Lists the columns that may belong to the largest values: those of short rows, and of so many entries of each long one. Returns a bound
+/// for the values of the others.
+double PowerPatterns::find_candidates(int row, std::size_t depth)
 {
     candidates_.clear();
+    double others = 0;
     const auto add = [&](int given) {                   // and the other row of its pair
         for (const int column : {given, given + pivots_.partner[given]}) {
             if (is_member_[column]) continue;
@@ -132,28 +133,20 @@ double PowerPatterns::find_candidates(int row, std::size_t count)
             candidates_.push_back(column);
         }
     };
-    struct Open {
-        const LargestEntries& from;
-        double weight;
-        std::size_t at = 0;
-
-        bool ends() const { return at == from.entry.size(); }
-    };
-    std::vector<Open> open;
     for (int k = A_.rows.first(row); k < A_.rows.end(row); ++k) {
         const int from = A_.rows.index[k];
-        if (is_long(from)) open.push_back({largest_of(from, row), std::abs(A_.values[k])});
-        else for (int i = A_.rows.first(from); i < A_.rows.end(from); ++i) add(A_.rows.index[i]);
-    }
-    const auto next = [&](const Open& o) { return o.weight * (o.ends() ? o.from.others : std::abs(A_.values[o.from.entry[o.at]])); };
-    const auto rank = [&](const Open& o) { return o.ends() ? -1 : next(o); };
-    for (; count > 0; --count) {
-        Open& best = *std::ranges::max_element(open, {}, rank);
-        if (best.ends()) break;
-        add(A_.rows.index[best.from.entry[best.at++]]);
+        if (!is_long(from)) {
+            for (int i = A_.rows.first(from); i < A_.rows.end(from); ++i) add(A_.rows.index[i]);
+            continue;
+        }
+        const LargestEntries& largest = largest_of(from, row);
+        const std::size_t taken = std::min(largest.entry.size(), depth);
+        for (std::size_t i = 0; i < taken; ++i) add(A_.rows.index[largest.entry[i]]);
+        const double next = taken < largest.entry.size() ? std::abs(A_.values[largest.entry[taken]]) : largest.others;
+        others += std::abs(A_.values[k]) * next;
     }
     for (const int column : candidates_) is_member_[column] = 0;
-    return std::accumulate(open.begin(), open.end(), 0.0, [&](double sum, const Open& o) { return sum + next(o); });
+    return others;
 }
 
 /// Those in columns before `end`, which grows from call to call.

@@ -50,7 +50,7 @@ private:
     bool expand_by_largest(int row, std::size_t most);
     const LargestEntries& largest_of(int row, int end);
     std::size_t expand_to_candidates(int row, double least);
-    double find_candidates(int row, std::size_t count);
+    double find_candidates(int row, std::size_t depth);
     void reach(int to, double product);
     void spread(int from, double weight, int first);
     void end_level();
