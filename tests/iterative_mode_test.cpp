@@ -293,6 +293,24 @@ TEST(IterativeMode, SmallFactorsAreExactUnlessLevelsAreWanted)
         }
 }
 
+TEST(IterativeMode, SmallEquationsHoldBesideLargeOnes)
+{
+    const Problem cases[] = {grid(-2, 80, 80, 1, 4.1), grid(11, 25, 25, 25, 6.001)};        // the direct solver takes over, or more steps do
+    for (Problem p : cases) {
+        SCOPED_TRACE(testing::Message() << "type " << p.type);
+        const auto unit = [&](int i) { return 2 * i < p.n ? 0x1p30 : 0x1p-30; };
+        std::vector<double> solution(p.n), x;
+        for (int i = 0; i < p.n; ++i) {
+            solution[i] = 1 / unit(i);
+            for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) p.a[k] *= unit(i) * unit(p.ja[k] - 1);
+        }
+        std::vector<double> b = p.times(solution);
+        ASSERT_EQ(Solver(p.type, 1, true).call(13, p, b, x), 0);
+        for (int i = 0; i < p.n; ++i) x[i] *= unit(i);
+        EXPECT_LT(largest_difference(x, std::vector<double>(p.n, 1)), 0.001);
+    }
+}
+
 TEST(IterativeMode, GridsInSpaceWithLittleRoomKeepNeighboursTogether)
 {
     Problem p = grid(-2, 40, 40, 40, 5.95);

@@ -180,8 +180,8 @@ template <class T> struct IterativeSolver::System : Operator<T> {
     System(const Matrix& matrix, Product& plain, Product& transposed)
         : Operator<T>(product_of(plain), product_of(transposed)), matrix_(matrix), plain_(plain) {}
 
-    /// ‖b - A x‖ / ‖b‖, or ‖b - A x‖ for b = 0.
-    double residual(std::span<const T> x, std::span<const T> b) const
+    /// ‖b - A x‖ / ‖b‖, or ‖b - A x‖ for b = 0. backward: null or gets the largest error of an equation in relation to its terms.
+    double residual(std::span<const T> x, std::span<const T> b, double* backward = nullptr) const
     {
         const double size = norm(b);
         if (std::ranges::all_of(x, [](T value) { return value == T(0); })) return size == 0 ? 0 : size / size;     // NaN for such a b
@@ -190,11 +190,36 @@ template <class T> struct IterativeSolver::System : Operator<T> {
         Fit fit;
         plain_.residual(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<const double*>(b.data()),
                        reinterpret_cast<double*>(r.data()), &fit, sizes.data());
+        if (backward) *backward = fit.backward;
         const bool doubtful = norm(sizes) > 1e8 * size && size > 0;      // a huge x may lack more than such a difference tells
         return (doubtful ? exact_difference(x, b) : norm(r)) / (size == 0 ? 1 : size);
     }
 
+    /// Whether equations are off that a residual of `tolerance` doesn't show, since that of the largest right-hand side is in units so much larger.
+    bool hides_errors(std::span<const T> x, std::span<const T> b, double tolerance) const
+    {
+        std::vector<T> r(b.size());
+        std::vector<double> sizes(b.size()), units(b.size());
+        Fit fit;
+        plain_.residual(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<const double*>(b.data()),
+                        reinterpret_cast<double*>(r.data()), &fit, sizes.data());
+        entries().each([&](int i, int column, T value) {
+            const int j = column - matrix_.rows.base;
+            units[i] = std::max(units[i], std::abs(value));
+            if (is_symmetric(matrix_.type)) units[j] = std::max(units[j], std::abs(value));
+        });
+        const auto smaller = [](T x, T y) { return std::abs(x) < std::abs(y); };
+        const double visible = tolerance * units[std::ranges::max_element(b, smaller) - b.begin()];
+        for (std::size_t i = 0; i < b.size(); ++i)
+            if (std::abs(r[i]) > off * sizes[i] && units[i] < visible) return true;
+        return false;
+    }
+
+    static constexpr double off = 1e-4;         // larger errors of an equation, in relation to its terms, are more than little accuracy
+
 private:
+    Entries<T> entries() const { return {matrix_.rows, matrix_.rows.n, is_symmetric(matrix_.type), reinterpret_cast<const T*>(matrix_.values)}; }
+
     static typename Operator<T>::Product product_of(Product& product)
     {
         return [&product](std::span<const T> x, std::span<T> y) {
@@ -205,7 +230,7 @@ private:
     double exact_difference(std::span<const T> x, std::span<const T> b) const
     {
         using Long = std::conditional_t<is_complex_value<T>, std::complex<long double>, long double>;
-        const Entries<T> A{matrix_.rows, matrix_.rows.n, is_symmetric(matrix_.type), reinterpret_cast<const T*>(matrix_.values)};
+        const Entries<T> A = entries();
         std::vector<Long> r(b.begin(), b.end());
         A.each([&](int i, int column, T value) {
             const int j = column - A.rows.base;
@@ -421,26 +446,44 @@ IterativeSolver::Column IterativeSolver::solve_patiently(const zema_pars& rules,
         build<T>(rules, call);
         column = solve();
     }
-    if (!is_accurate(rules, column.residual)) solve_directly<T>(rules, call, A, b, x, column);
+    const bool accurate = is_accurate(rules, column.residual), doubtful = column.backward > A.off && call.may_change && !optimiser();
+    if (accurate && !(doubtful && A.hides_errors(x, b, rules.tol))) return column;
+    if (!solve_directly<T>(rules, call, A, b, x, column) && accurate) go_on<T>(rules, A, b, x, column);
     return column;
 }
 
-/// Singular systems, above all, have solutions that no factor of ours leads to. The direct solver may do better where it needs little memory.
+/// Until small equations hold, too, or the method gets no further.
 template <class T>
-void IterativeSolver::solve_directly(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x,
+void IterativeSolver::go_on(const zema_pars& rules, const System<T>& A, std::span<const T> b, std::span<T> x, Column& column)
+{
+    zema_pars strict = rules;
+    strict.tol = std::max(1e-14, 1e-6 * rules.tol);
+    std::vector<T> answer(x.begin(), x.end());
+    const Column found = solve_column<T>(strict, A, b, answer);
+    column.steps += found.steps;
+    if (!(found.residual < column.residual)) return;
+    std::ranges::copy(answer, x.begin());
+    column.residual = found.residual;
+}
+
+/// Singular systems, above all, have solutions that no factor of ours leads to. The direct solver may do better where it needs little memory.
+/// Returns whether it did.
+template <class T>
+bool IterativeSolver::solve_directly(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x,
                                      Column& column)
 {
-    if (!call.may_change || rules.min_level_size < usual_level_size) return;
+    if (!call.may_change || rules.min_level_size < usual_level_size) return false;
     Sparse<T> own;
     const Entries<T> K = numbered(matrix_of(call), !is_whole(call.type), own);
     const Pattern graph = K.triangle ? adjacency_of_triangle(K.rows) : adjacency(K.rows);
     const auto exact = analyse_small_factor(K, graph, rules.fill, call.threads, ExactFactor<T>::Diagonal::strong);
     std::vector<T> answer(b.size());
-    if (!exact || !exact->solve_refined(b.data(), answer.data())) return;
+    if (!exact || !exact->solve_refined(b.data(), answer.data())) return false;
     const double residual = A.residual(answer, b);
-    if (!is_accurate(rules, residual)) return;
+    if (!is_accurate(rules, residual)) return false;
     std::ranges::copy(answer, x.begin());
     column = {column.steps, solved, residual};
+    return true;
 }
 
 /// Rows that wait can do harm. When they did, a factor without them is worth a try.
@@ -474,7 +517,7 @@ IterativeSolver::Column IterativeSolver::solve_column(const zema_pars& rules, co
     for (;;) {
         const Outcome outcome = vx::solve(rules.solver_type, steps, x, b, M_.get(), options);
         std::copy(answer.begin(), answer.end(), x.begin());
-        const double before = std::exchange(column.residual, A.residual(x, b));
+        const double before = std::exchange(column.residual, A.residual(x, b, &column.backward));
         column.steps += outcome.iterations;
         column.status = is_reached(rules, column.residual) ? int(solved) : outcome.status;
         if (column.status != solved || is_accurate(rules, column.residual)) break;

@@ -58,6 +58,7 @@ private:
     struct Column {
         int steps, status;
         double residual;
+        double backward = 0;            // the largest error of an equation in relation to its terms
     };
     template <class T> struct System;                   // the matrix, for the methods and for a look at what they found
 
@@ -72,8 +73,9 @@ private:
     Column solve_any_size(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x);
     template <class T>
     Column solve_patiently(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x);
+    template <class T> void go_on(const zema_pars& rules, const System<T>& A, std::span<const T> b, std::span<T> x, Column& column);
     template <class T>
-    void solve_directly(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x, Column& column);
+    bool solve_directly(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x, Column& column);
     template <class T> Column solve_column(const zema_pars& rules, const System<T>& A, std::span<const T> b, std::span<T> x);
     void tell(const zema_pars& rules, const IterativeCall& call, IterativeResult& result) const;
     bool may_be_patient() const;
