@@ -7,6 +7,7 @@
 #include "base/vector.h"
 #include "krylov/spatial.h"
 #include "sparse/algebra.h"
+#include "sparse/product.h"
 #include "vextral.h"
 
 namespace vx {
@@ -82,9 +83,14 @@ template <class T> bool ExactFactor<T>::is_accurate(const Entries<T>& A)
     for (int i = 0; i < n_; ++i) x[i] = i % 3 - 1.5;
     multiply<T>(A, x, b);
     if (!solve(b.data(), x.data())) return false;
-    multiply<T>(A, x, r);
-    for (int i = 0; i < n_; ++i) r[i] -= b[i];
-    return square_norm(n_, r.data()) <= enough * enough * square_norm(n_, b.data());
+    Fit fit;
+    std::vector<double> sizes(n_);
+    Product(Matrix{MatrixType(type_), A.rows, reinterpret_cast<const double*>(A.values)}, false, 1)
+        .residual(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<const double*>(b.data()), reinterpret_cast<double*>(r.data()), &fit,
+                  sizes.data());
+    int off = 0;                                            // in the norm, large equations would hide small ones
+    for (int i = 0; i < n_; ++i) off += !(std::abs(r[i]) <= enough * sizes[i]);
+    return off <= enough * n_ && square_norm(n_, r.data()) <= enough * enough * square_norm(n_, b.data());
 }
 
 /// Whether replaced pivots are all that keeps solutions finite.
