@@ -395,6 +395,22 @@ TEST(Refinement, SolvesWavesOnRegularGrids)
     }
 }
 
+/// Rows may stay where they are, but the scaling that comes with a matching is one of many, and may leave far too small pivots.
+TEST(Refinement, SolvesWavesInTwoUnits)
+{
+    Problem p = grid(11, 80, 80, 1, 3.9);
+    const auto unit = [&](int i) { return 2 * i > p.n ? 0x1p-30 : 0x1p30; };
+    Vector exact(p.n), x;
+    for (int i = 0; i < p.n; ++i) {
+        exact[i] = 1 / unit(i);
+        for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) p.a[k] *= unit(i) * unit(p.ja[k] - 1);
+    }
+    Vector b = p.times(exact);
+    ASSERT_EQ(Solver(11).call(13, p, b, x), 0);
+    for (int i = 0; i < p.n; ++i) x[i] *= unit(i);
+    expect_near(x, Vector(p.n, 1), 1e-8);
+}
+
 /// Two pivots vanish whichever way the equations are matched. Far too small ones in their place leave no digits.
 TEST(Refinement, RepairsWhatLargerPivotsLeave)
 {

@@ -137,11 +137,12 @@ double misfit(const Matrix& matrix, const Analysis& analysis, const Factor& fact
 }
 
 /// Where many entries have the same size, as on regular grids, one matching is as good as the next, and with most of them pivots cancel out. So a
-/// general factor that had to replace some is compared with one that leaves the rows where they are.
+/// general factor that had to replace some is compared with one that leaves the rows where they are. That may help even where they are there already:
+/// the scaling of a matching is one of many, and can differ from row to row by orders.
 std::unique_ptr<SecondFactor> factorize_unmatched(const Matrix& matrix, const Analysis& analysis, const Factor& matched, int threads)
 {
     constexpr int perturbation = 8;
-    if (!is_general(matched.type) || analysis.matched_row.empty() || matched.summary.perturbed == 0) return nullptr;
+    if (!is_general(matched.type) || matched.summary.perturbed == 0) return nullptr;
     return if_possible(matched, [&] {
         const General general(matrix);
         const Sizes sizes = fitted_to(general, 10);
