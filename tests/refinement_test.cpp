@@ -671,6 +671,24 @@ TEST(Refinement, LetsNoGrownSolutionPass)
     EXPECT_EQ(s.call(23, singular, b, x), -4);
 }
 
+/// The solution is so large that rounding errors hide most of b. That says nothing about the matrix: those of singular ones look the same, but for
+/// how easily they change.
+TEST(Refinement, TellsLargeSolutionsFromThoseOfSingularMatrices)
+{
+    Problem regular = from_entries(-2, 10, {{0, 0, 0x1p-54}, {0, 1, -8}, {1, 1, 0}, {1, 2, -32}, {2, 2, 0}, {2, 3, -0x1p-37}, {3, 3, 0}, {3, 4, 0x1p-44},
+                                            {4, 4, -0x1p-64}, {4, 5, -0x1p-45}, {5, 5, 10 * 0x1p-26}, {5, 6, 0x1p-24}, {6, 6, 0}, {6, 7, -8192},
+                                            {7, 7, -10 * 0x1p48}, {7, 8, 0x1p-5}, {8, 8, 0}, {8, 9, 0x1p-45}, {9, 9, -0x1p-32}});
+    Problem singular = from_entries(11, 6, {{0, 0, 3}, {0, 5, -3}, {1, 1, 2}, {1, 5, -2}, {2, 2, 3}, {2, 5, -3}, {3, 3, 3}, {3, 5, -3}, {4, 4, 4}, {4, 5, -4},
+                                            {5, 0, -3}, {5, 1, -4}, {5, 2, -4}, {5, 3, -1}, {5, 4, -4}, {5, 5, 16}});
+    Vector b{1.3e14, 1.3e-4, -5.8e-8, -0.42, -2.6e-3, 7.1e4, 3.6e-13, -3.4e13, 1.8e-8, -6e10}, x;
+    Solver s(-2);
+    s.iparm(11) = s.iparm(13) = s.iparm(21) = 1;
+    ASSERT_EQ(s.call(13, regular, b, x), 0);
+    EXPECT_LT(worst_equation(regular, x, b), 1e-14);
+    b = {0, 1, 0, 0, 0, 0};
+    EXPECT_EQ(Solver(11).call(13, singular, b, x), -4);
+}
+
 /// One pivot is replaced, and corrections with that factor stall while some unknowns have no right digit yet.
 TEST(Refinement, FactorizesAnewWhereCorrectionsStall)
 {

@@ -228,6 +228,13 @@ private:
     std::vector<Fit> fits_;
 };
 
+/// ±0.5 to ±1. Equal ones could cancel out.
+double random_error(std::uint32_t& random)
+{
+    random = random * 1664525 + 1013904223;
+    return (random >> 31 ? 1 : -1) * (0.5 + (random & 0xffff) * 0x1p-17);
+}
+
 /// Where refinement stalls, the factor may still be right but for a few directions, one for each replaced pivot. GMRES finds them.
 class Rescue {
 public:
@@ -341,8 +348,7 @@ private:
         const std::int64_t few = 1 + n_ / 1000;                 // unknowns in which errors cancelled out at once
         for (int k = 0; k < tries; ++k) {
             for (std::int64_t i = 0; i < length_; ++i) {
-                random = random * 1664525 + 1013904223;
-                error[i] = (random >> 31 ? 1 : -1) * (0.5 + (random & 0xffff) * 0x1p-17) * sizes_[i >> int(complex_)];
+                error[i] = random_error(random) * sizes_[i >> int(complex_)];
             }
             if (k == 0) solve_both_(change);
             else solve_(error, error);
@@ -717,6 +723,32 @@ RefineResult solve_whole(const Matrix& matrix, const Analysis& analysis, const F
     return result;
 }
 
+/// Right-hand sides of very different sizes can have solutions so large that their rounding errors hide some of b, as those of singular systems do.
+/// But these consist of such errors: solving for what they leave, and a last digit of each equation, gives something as large again. Whether each x
+/// holds and would change by little.
+bool are_settled(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options, int columns, const double* b,
+                 const double* x)
+{
+    constexpr double little = 1e-4;
+    const int parts = vx::parts(matrix.type);
+    const std::int64_t length = std::int64_t(analysis.n) * parts;
+    std::uint32_t random = 1;
+    Product product(matrix, options.transposed, options.threads);
+    Buffer<double> rest(length), sizes(analysis.n), change(length);
+    std::vector<Fit> fit(1);
+    for (; columns > 0; --columns, b += length, x += length) {
+        product.residual(1, x, b, rest.data(), fit.data(), sizes.data());
+        if (fit[0].backward > ErrorBounds::exact || has_drowned(matrix, product, fit, b, x)) return false;
+        for (std::int64_t i = 0; i < length; ++i) rest[i] += 0x1p-53 * random_error(random) * sizes[i / parts];
+        solve_whole(matrix, analysis, factor, options, {}, {}, 1, rest.data(), change.data());
+        product.compare(1, change.data(), rest.data(), fit.data());
+        std::int64_t i = 0;
+        while (i < length && std::abs(change[i]) <= little * std::abs(x[i])) ++i;
+        if (i < length || !Standard::is_exact(fit[0])) return false;
+    }
+    return true;
+}
+
 /// The marked equations of a partial solve.
 RefineResult solve_marked(const Matrix& matrix, const Analysis& a, const Factor& factor, SolveOptions options, const RefineOptions& refine,
                           int columns, const double* b, double* x)
@@ -759,7 +791,12 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
                            const RefineOptions& refine, int columns, const double* b, double* x)
 {
     const bool looks = is_there(matrix) && refine.steps != -99, whole = gives_solutions(analysis, options);
-    if (looks && whole) return solve_whole(matrix, analysis, factor, options, refine, {}, columns, b, x);
+    if (looks && whole) {
+        const RightSides right_sides(std::int64_t(analysis.n) * parts(matrix.type) * columns, b, x);
+        RefineResult result = solve_whole(matrix, analysis, factor, options, refine, {}, columns, right_sides, x);
+        if (result.diverged) result.diverged = !are_settled(matrix, analysis, factor, options, columns, right_sides, x);
+        return result;
+    }
     const SecondFactor* const other = options.step == 0 ? factor.beside_schur.get() : nullptr;
     const Analysis& a = other ? *other->analysis : analysis;
     const Factor& f = other ? other->factor : factor;
