@@ -311,6 +311,22 @@ TEST(IterativeMode, SmallEquationsHoldBesideLargeOnes)
     }
 }
 
+TEST(IterativeMode, ValuesMayBeFixedByHugeEntries)
+{
+    for (const int type : {-2, 11})
+        for (const double huge : {1e8, 1e12}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", " << huge);
+            Problem p = grid(type, 30, 30, 30, 6);
+            for (int i = 0; i < p.n; i += 30)
+                for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k)
+                    if (p.ja[k] == i + 1) p.a[k] = huge;
+            const std::vector<double> ones(p.n, 1);
+            std::vector<double> b = p.times(ones), x;
+            ASSERT_EQ(Solver(type, 1, true).call(13, p, b, x), 0);
+            EXPECT_LT(largest_difference(x, ones), 0.001);
+        }
+}
+
 TEST(IterativeMode, GridsInSpaceWithLittleRoomKeepNeighboursTogether)
 {
     Problem p = grid(-2, 40, 40, 40, 5.95);

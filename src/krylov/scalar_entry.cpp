@@ -452,18 +452,21 @@ IterativeSolver::Column IterativeSolver::solve_patiently(const zema_pars& rules,
     return column;
 }
 
-/// Until small equations hold, too, or the method gets no further.
+/// Solves for what is left, in which large equations have no part any more, until small ones hold, too.
 template <class T>
 void IterativeSolver::go_on(const zema_pars& rules, const System<T>& A, std::span<const T> b, std::span<T> x, Column& column)
 {
-    zema_pars strict = rules;
-    strict.tol = std::max(1e-14, 1e-6 * rules.tol);
-    std::vector<T> answer(x.begin(), x.end());
-    const Column found = solve_column<T>(strict, A, b, answer);
-    column.steps += found.steps;
-    if (!(found.residual < column.residual)) return;
-    std::ranges::copy(answer, x.begin());
-    column.residual = found.residual;
+    constexpr int most = 4;
+    std::vector<T> rest(b.size()), change(b.size());
+    for (int round = 0; round < most && A.hides_errors(x, b, rules.tol); ++round) {
+        find_residual<T>(A, x, b, rest);
+        std::ranges::fill(change, T());
+        const Column found = solve_column<T>(rules, A, rest, change);
+        column.steps += found.steps;
+        if (!(found.residual < 1)) return;
+        for (std::size_t i = 0; i < x.size(); ++i) x[i] += change[i];
+        column.residual = A.residual(x, b);
+    }
 }
 
 /// Singular systems, above all, have solutions that no factor of ours leads to. The direct solver may do better where it needs little memory.
