@@ -85,7 +85,7 @@ DiagonalBlocks separable_blocks(const Rows& rows, std::span<const int> row_of)
 BlockParts arrange_in_parts(const Rows& rows, std::span<const int> row_of, DiagonalBlocks& found)
 {
     constexpr int fewest = 16;                          // equations of a large block: chains of small grids take up to 1.3 times as long with 32
-    auto& [block, size] = found;
+    std::vector<int> &block = found.of, &size = found.size;
     const int n = rows.n, blocks = int(size.size());
     const auto is_large = [&](int b) { return size[b] >= fewest; };
     if (std::ranges::all_of(size, [](int size) { return size < fewest; })) {    // one part: only the order has to be turned round
