@@ -687,6 +687,10 @@ TEST(Refinement, TellsLargeSolutionsFromThoseOfSingularMatrices)
     EXPECT_LT(worst_equation(regular, x, b), 1e-14);
     b = {0, 1, 0, 0, 0, 0};
     EXPECT_EQ(Solver(11).call(13, singular, b, x), -4);
+    // Terms differ so much that the right-hand side stands out a little from the smallest ones.
+    Problem uneven = from_entries(11, 3, {{0, 0, 16}, {0, 1, -16}, {1, 0, -1}, {1, 1, 49}, {1, 2, -48}, {2, 1, -3}, {2, 2, 3}});
+    b = {0.1, 0, 0};
+    EXPECT_EQ(Solver(11).call(13, uneven, b, x), -4);
 }
 
 /// One pivot is replaced, and corrections with that factor stall while some unknowns have no right digit yet.

@@ -71,7 +71,7 @@ public:
     bool is_off(double residual, double size) const { return replaced_ && residual > 1e-4 * size; }
 
     /// Only then b may be no more than the rounding errors of its equations.
-    static bool may_be_drowned(const Fit& fit) { return left(fit) > 1e-2; }
+    static bool may_be_drowned(const Fit& fit, double little) { return left(fit) > little; }
 
     double rounding() const { return 1000 * (single_ ? 0x1p-24 : 0x1p-53); }
 
@@ -562,14 +562,15 @@ bool solve_again(const Matrix& matrix, const Analysis& analysis, const Factor& f
     return solve_with(*other, matrix, options, standard, product, b, x, fits, solved, result);
 }
 
-/// Solutions of singular systems grow until rounding errors explain b, which stands out from the terms of no equation any more. Whether one has.
-bool has_drowned(const Matrix& matrix, Product& product, std::vector<Fit> fits, const double* b, const double* x)
+/// Solutions of singular systems grow until rounding errors explain b, which stands out from the terms of no equation any more. Whether one has:
+/// more than `little` of b is left, and b is at most `noise` beside these terms. It is certain with the numbers given here.
+bool has_drowned(const Matrix& matrix, Product& product, std::vector<Fit> fits, const double* b, const double* x, double little = 1e-2,
+                 double noise = 1e-13)
 {
-    constexpr double noise = 1e-13;
     const int parts = vx::parts(matrix.type);
     const std::int64_t length = matrix.rows.n * std::int64_t(parts);
     for (Fit& fit : fits) {
-        if (Standard::may_be_drowned(fit)) {
+        if (Standard::may_be_drowned(fit, little)) {
             Buffer<double> sizes(matrix.rows.n);
             product.residual(1, x, b, nullptr, &fit, sizes.data());
             std::int64_t i = 0;
@@ -646,10 +647,11 @@ RefineResult solve_chosen(const Chosen& chosen, int n, int parts, int columns, c
     return result;
 }
 
-/// Whole solutions. is_own: whether the matrix is that of the factor, if it is known.
+/// Whole solutions, and whether they may be none. is_own: whether the matrix is that of the factor, if it is known.
 RefineResult solve_whole(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
                          const RefineOptions& refine, std::optional<bool> is_own, int columns, const double* right_sides, double* x)
 {
+    constexpr double little = 1e-4, noise = 1e-9;       // a mere suspicion: are_settled() looks closer
     RefineResult result;
     const std::int64_t length = std::int64_t(analysis.n) * parts(matrix.type), size = length * columns;
     const RightSides b(size, right_sides, x);
@@ -665,7 +667,7 @@ RefineResult solve_whole(const Matrix& matrix, const Analysis& analysis, const F
     Buffer<double> r(keeps ? size : 0);
     product.residual(columns, x, b, keeps ? r.data() : nullptr, fits.data());
     if (!asked && standard.holds(fits)) {
-        result.diverged = has_drowned(matrix, product, fits, b, x);
+        result.diverged = has_drowned(matrix, product, fits, b, x, little, noise);
         return result;
     }
     const auto own = [&] {                                      // callers may solve with the factor of an older matrix
@@ -719,17 +721,17 @@ RefineResult solve_whole(const Matrix& matrix, const Analysis& analysis, const F
         for (int k = 0; k < columns; ++k) result.steps += rescue.improve(b + k * length, x + k * length, fits[k], turn);
         result.diverged = !solve_again(matrix, analysis, factor, options, standard, product, b, x, fits, result);
     }
-    if (!result.diverged) result.diverged = has_drowned(matrix, product, fits, b, x) && own();
+    if (!result.diverged) result.diverged = has_drowned(matrix, product, fits, b, x, little, noise) && own();
     return result;
 }
 
 /// Right-hand sides of very different sizes can have solutions so large that their rounding errors hide some of b, as those of singular systems do.
 /// But these consist of such errors: solving for what they leave, and a last digit of each equation, gives something as large again. Whether each x
-/// holds and would change by little.
-bool are_settled(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options, int columns, const double* b,
-                 const double* x)
+/// holds and would not change much.
+bool are_settled(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options, std::optional<bool> is_own,
+                 int columns, const double* b, const double* x)
 {
-    constexpr double little = 1e-4;
+    constexpr double little = 0.03;             // where nothing is settled, about 1
     const int parts = vx::parts(matrix.type);
     const std::int64_t length = std::int64_t(analysis.n) * parts;
     std::uint32_t random = 1;
@@ -740,13 +742,23 @@ bool are_settled(const Matrix& matrix, const Analysis& analysis, const Factor& f
         product.residual(1, x, b, rest.data(), fit.data(), sizes.data());
         if (fit[0].backward > ErrorBounds::exact || has_drowned(matrix, product, fit, b, x)) return false;
         for (std::int64_t i = 0; i < length; ++i) rest[i] += 0x1p-53 * random_error(random) * sizes[i / parts];
-        solve_whole(matrix, analysis, factor, options, {}, {}, 1, rest.data(), change.data());
+        solve_whole(matrix, analysis, factor, options, {}, is_own, 1, rest.data(), change.data());
         product.compare(1, change.data(), rest.data(), fit.data());
         std::int64_t i = 0;
         while (i < length && std::abs(change[i]) <= little * std::abs(x[i])) ++i;
         if (i < length || !Standard::is_exact(fit[0])) return false;
     }
     return true;
+}
+
+/// Whole solutions, or the news that there are none.
+RefineResult solve_surely(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
+                          const RefineOptions& refine, std::optional<bool> is_own, int columns, const double* b, double* x)
+{
+    const RightSides kept(std::int64_t(analysis.n) * parts(matrix.type) * columns, b, x);
+    RefineResult result = solve_whole(matrix, analysis, factor, options, refine, is_own, columns, kept, x);
+    if (result.diverged) result.diverged = !are_settled(matrix, analysis, factor, options, is_own, columns, kept, x);
+    return result;
 }
 
 /// The marked equations of a partial solve.
@@ -757,7 +769,7 @@ RefineResult solve_marked(const Matrix& matrix, const Analysis& a, const Factor&
     Chosen marked{{a.perm.end() - a.marked, a.perm.end()}, compressed ? a.marked : a.n, compressed};
     std::ranges::sort(marked.equations);
     return solve_chosen(marked, a.n, parts(matrix.type), columns, b, x, [&](int count, const double* right_sides, double* solutions) {
-        return solve_whole(matrix, a, factor, options, refine, {}, count, right_sides, solutions);
+        return solve_surely(matrix, a, factor, options, refine, {}, count, right_sides, solutions);
     });
 }
 
@@ -774,7 +786,7 @@ RefineResult solve_leading(const Matrix& matrix, const Analysis& a, const Factor
     std::iota(before.equations.begin(), before.equations.end(), 0);
     if (x != b) copy(std::int64_t(a.n) * parts(matrix.type) * columns, b, x);
     return solve_chosen(before, a.n, parts(matrix.type), columns, b, x, [&](int count, const double* right_sides, double* solutions) {
-        return solve_whole(leading, a, factor, options, refine, true, count, right_sides, solutions);
+        return solve_surely(leading, a, factor, options, refine, true, count, right_sides, solutions);
     });
 }
 
@@ -791,12 +803,7 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
                            const RefineOptions& refine, int columns, const double* b, double* x)
 {
     const bool looks = is_there(matrix) && refine.steps != -99, whole = gives_solutions(analysis, options);
-    if (looks && whole) {
-        const RightSides right_sides(std::int64_t(analysis.n) * parts(matrix.type) * columns, b, x);
-        RefineResult result = solve_whole(matrix, analysis, factor, options, refine, {}, columns, right_sides, x);
-        if (result.diverged) result.diverged = !are_settled(matrix, analysis, factor, options, columns, right_sides, x);
-        return result;
-    }
+    if (looks && whole) return solve_surely(matrix, analysis, factor, options, refine, {}, columns, b, x);
     const SecondFactor* const other = options.step == 0 ? factor.beside_schur.get() : nullptr;
     const Analysis& a = other ? *other->analysis : analysis;
     const Factor& f = other ? other->factor : factor;
