@@ -185,11 +185,7 @@ template <class T> struct IterativeSolver::System : Operator<T> {
     {
         const double size = norm(b);
         if (std::ranges::all_of(x, [](T value) { return value == T(0); })) return size == 0 ? 0 : size / size;     // NaN for such a b
-        std::vector<T> r(b.size());
-        std::vector<double> sizes(b.size());            // |b| + |A| |x|
-        Fit fit;
-        plain_.residual(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<const double*>(b.data()),
-                       reinterpret_cast<double*>(r.data()), &fit, sizes.data());
+        const auto [r, sizes, fit] = compare(x, b);
         if (backward) *backward = fit.backward;
         const bool doubtful = norm(sizes) > 1e8 * size && size > 0;      // a huge x may lack more than such a difference tells
         return (doubtful ? exact_difference(x, b) : norm(r)) / (size == 0 ? 1 : size);
@@ -198,11 +194,8 @@ template <class T> struct IterativeSolver::System : Operator<T> {
     /// Whether equations are off that a residual of `tolerance` doesn't show, since that of the largest right-hand side is in units so much larger.
     bool hides_errors(std::span<const T> x, std::span<const T> b, double tolerance) const
     {
-        std::vector<T> r(b.size());
-        std::vector<double> sizes(b.size()), units(b.size());
-        Fit fit;
-        plain_.residual(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<const double*>(b.data()),
-                        reinterpret_cast<double*>(r.data()), &fit, sizes.data());
+        const auto [r, sizes, fit] = compare(x, b);
+        std::vector<double> units(b.size());
         entries().each([&](int i, int column, T value) {
             const int j = column - matrix_.rows.base;
             units[i] = std::max(units[i], std::abs(value));
@@ -218,6 +211,20 @@ template <class T> struct IterativeSolver::System : Operator<T> {
     static constexpr double off = 1e-4;         // larger errors of an equation, in relation to its terms, are more than little accuracy
 
 private:
+    struct Comparison {
+        std::vector<T> r;                   // b - A x
+        std::vector<double> sizes;          // |b| + |A| |x|
+        Fit fit;
+    };
+
+    Comparison compare(std::span<const T> x, std::span<const T> b) const
+    {
+        Comparison result{std::vector<T>(b.size()), std::vector<double>(b.size()), {}};
+        plain_.residual(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<const double*>(b.data()),
+                        reinterpret_cast<double*>(result.r.data()), &result.fit, result.sizes.data());
+        return result;
+    }
+
     Entries<T> entries() const { return {matrix_.rows, matrix_.rows.n, is_symmetric(matrix_.type), reinterpret_cast<const T*>(matrix_.values)}; }
 
     static typename Operator<T>::Product product_of(Product& product)
