@@ -816,6 +816,26 @@ TEST(Refinement, WastesNoTimeOnRoundingErrors)
     EXPECT_LE(s.iparm(7), 2);
 }
 
+/// What arrives from the source at the other end of the chain is below 1e-308, where numbers have few digits.
+TEST(Refinement, ExpectsNoDigitsOfNumbersThatVanish)
+{
+    constexpr int n = 1000;
+    const Vector random = random_vector(2 * n);
+    const auto link = [&](int k) { return random[k] * (random[2 * n - 1 - k] > 0.7 ? 1e5 : 1); };
+    Problem p;
+    for (int i = 0; i < n; ++i) {
+        if (i > 0) p.add(i - 1, link(2 * i));
+        p.add(i, 1 + random[i]);
+        if (i + 1 < n) p.add(i + 1, link(2 * i + 1));
+        p.end_row();
+    }
+    Vector b(n), x;
+    b[0] = 1;
+    Solver s(11);
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_LT(residual(p, x, b), 1e-14);
+}
+
 /// What is wrong in them is nothing beside b, and x is much too large.
 TEST(Refinement, RepairsSmallEquationsInSinglePrecision)
 {

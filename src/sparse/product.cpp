@@ -209,16 +209,19 @@ public:
         if (y_) r.store(y_ + row);
         const Four residual = r.magnitude(), right_side = b.magnitude(), size = FourValues<T>::sums(sizes).parts() + right_side;
         if (sizes_) reinterpret_cast<StoredFour&>(sizes_[row]) = FourValues<T>::in_order(size);
-        const FourBits fits = (residual <= own_->backward * size) & (residual <= own_->residual) & (right_side <= own_->right_side);
+        const FourBits fits = (residual <= own_->backward * (size + noise)) & (residual <= own_->residual) & (right_side <= own_->right_side);
         if (fits[0] & fits[1] & fits[2] & fits[3]) return;
         for (int k = 0; k < 4; ++k) note(0, residual[k], size[k], right_side[k]);
     }
 #endif
 
 private:
+    /// Numbers below 1e-307 lose their digits one by one, and products of some of them with large entries may be wrong by that much.
+    static constexpr double noise = 1e-300;
+
     INLINE void note(int t, double residual, double size, double right_side)
     {
-        if (!(residual <= own_[t].backward * size)) own_[t].backward = or_infinity(residual / size);    // few rows divide
+        if (!(residual <= own_[t].backward * (size + noise))) own_[t].backward = or_infinity(residual / (size + noise));    // few rows divide
         if (!(residual <= own_[t].residual)) own_[t].residual = or_infinity(residual);
         if (right_side > own_[t].right_side) own_[t].right_side = right_side;   // foreseen, unlike the result of std::max
     }
