@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <limits>
+#include <map>
 
 #include "support/read_only.h"
 #include "support/solver.h"
@@ -517,6 +518,30 @@ TEST(IterativeMode, UnsymmetricSystemsWithTheDefaults)
     EXPECT_LE(s.dparm(34), 1e-6);
     EXPECT_LE(s.dparm(35), 60);
     EXPECT_LT(residual(p, x, b), 1e-6);
+}
+
+TEST(IterativeMode, SmallSystemsThatDefeatIterationsAreSolvedDirectly)
+{
+    constexpr int n = 1500;
+    for (const int type : {1, 11}) {
+        const std::vector<double> random = random_vector(7 * n);
+        std::map<std::pair<int, int>, double> values;
+        for (int i = 0, k = 0; i < n; ++i) {                // nothing speaks for the diagonal, and factors fill
+            values[{i, i}] = random[k++] / 2;
+            for (const int factor : {7, 101, 643}) {
+                const int j = (i * factor + 29) % n;
+                values[{i, j}] = random[k++];
+                if (type == 1) values[{j, i}] = random[k++];
+            }
+        }
+        std::vector<Entry> entries;
+        for (const auto& [place, value] : values) entries.push_back({place.first, place.second, value});
+        Problem p = from_entries(type, n, entries);
+        std::vector<double> b = p.times(some_solution(p)), x;
+        Solver s(11, 1, true);
+        EXPECT_EQ(s.call(13, p, b, x), 0) << type;
+        EXPECT_LT(residual(p, x, b), 1e-5) << type;
+    }
 }
 
 namespace {
