@@ -72,9 +72,7 @@ private:
     /// As long as there are such columns. They are many where blocks are factorized apart.
     template <class Family> PLAIN_LOOPS int compute_lone_columns(int s, int end, const Family& family, bool& fit) const
     {
-        int last = s;
-        while (last < end && is_lone(last)) ++last;
-        const int j = first_[s], count = last - s;
+        const int last = a_.after_singles(s, end), j = first_[s], count = last - s;
         T* const pivots = lower_ + lower_start_[s];
         of_lower_.copy_diagonal(j, j + count, pivots);
         of_upper_.copy_in_order(j, j + count, rows_ + row_start_[s], upper_ + upper_start_[s]);

@@ -15,44 +15,49 @@ namespace vx {
 // D. J. Pearce, A space-efficient algorithm for finding strongly connected components, Inf. Process. Lett. 116, 2016.
 DiagonalBlocks diagonal_blocks(const Rows rows, std::span<const int> row_of)
 {
-    struct Visit { int equation, number, next, end; };  // next: the entry to follow
+    struct Visit { int equation, number, next; };       // next: the entry to follow
     const int n = rows.n;
-    DiagonalBlocks blocks{std::vector<int>(n), {}};
-    blocks.size.reserve(n);
-    const auto path = std::make_unique_for_overwrite<Visit[]>(n + 1);       // begins with none, and the equations that wait do, too
-    const auto waiting = std::make_unique_for_overwrite<int[]>(n + 1);
-    int *const lowest = blocks.of.data(), *last_waiting = waiting.get();    // lowest: the number of an equation that leads here; 0: not seen yet
-    Visit* visit = path.get();
-    int open = 0, complete = n;
-    const auto enter = [&](int i) {
-        const int row = row_of.empty() ? i : row_of[i];
-        lowest[i] = ++open;
-        *++visit = {i, open, rows.first(row), rows.end(row)};
+    DiagonalBlocks blocks{std::vector<int>(n), std::vector<int>(n)};
+    int *const lowest = blocks.of.data(), *size = blocks.size.data();       // lowest: the number of an equation that leads here; 0: not seen yet
+    const auto path = std::make_unique_for_overwrite<Visit[]>(n);
+    const auto waiting = std::make_unique_for_overwrite<int[]>(n);
+    int i = 0, number = 0, next = 0;                    // the latest visit. In memory it would wait for itself
+    Visit* before = path.get();                         // behind the visits before it
+    int waits = 0, complete = n;
+    const auto row = [&] { return row_of.empty() ? i : row_of[i]; };
+    const auto enter = [&](int equation) {
+        i = equation;
+        number = lowest[i] = int(before - path.get()) + waits + 1;
+        next = rows.first(row());
     };
-    const auto leave = [&](int i, int number) {
-        --visit;
+    const auto leave = [&] {
         if (lowest[i] < number) {
-            *++last_waiting = i;
+            waiting[waits++] = i;
             return;
         }
-        const int* const last = last_waiting;
-        for (; last_waiting != waiting.get() && lowest[*last_waiting] >= number; --last_waiting) lowest[*last_waiting] = complete;
+        const int all = waits;
+        for (; waits > 0 && lowest[waiting[waits - 1]] >= number; --waits) lowest[waiting[waits - 1]] = complete;
         lowest[i] = complete--;
-        blocks.size.push_back(int(last - last_waiting) + 1);
-        open -= blocks.size.back();
+        *size++ = all - waits + 1;
     };
     for (int root = 0; root < n; ++root) {
-        if (lowest[root] == 0) enter(root);
-        while (visit != path.get()) {
-            const auto [i, number, first, end] = *visit;
-            int least = lowest[i], j = i, next = first;
-            for (; next < end && lowest[j = rows.column(next)] != 0; ++next) least = std::min(least, lowest[j]);
+        if (lowest[root] != 0) continue;
+        for (enter(root);;) {
+            int least = lowest[i], j = i;
+            for (const int end = rows.end(row()); next < end && lowest[j = rows.column(next)] != 0; ++next) least = std::min(least, lowest[j]);
             lowest[i] = least;
-            visit->next = next;
-            if (next < end) enter(j);
-            else leave(i, number);
+            if (lowest[j] == 0) {
+                *before++ = {i, number, next};
+                enter(j);
+                continue;
+            }
+            leave();
+            if (before == path.get()) break;
+            --before;
+            i = before->equation, number = before->number, next = before->next;
         }
     }
+    blocks.size.resize(n - complete);
     for (int& b : blocks.of) b = n - b;
     return blocks;
 }

@@ -66,7 +66,7 @@ std::vector<int> find_diagonal_entries(const Rows rows, int leading)
     std::vector<int> entry(leading);
     for (int i = 0; i < leading; ++i) {
         int diagonal = -1;                                                      // no branches, which would be guessed wrongly
-        for (int k = rows.first(i), end = rows.end(i); k < end; ++k) diagonal = rows.column(k) == i ? k : diagonal;
+        for (int k = rows.first(i), end = rows.end(i), own = i + rows.base; k < end; ++k) diagonal = rows.index[k] == own ? k : diagonal;
         if (diagonal < 0) {
             entry.resize(i);
             break;

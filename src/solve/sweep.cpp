@@ -136,7 +136,10 @@ public:
             if (first_[s + 1] - j > 1) break;
             const std::int64_t at = start_[s];
             const int below = int(start_[s + 1] - at) - own;
-            if (below == 0 && !pivots && !divides_) continue;               // as most of those in blocks of their own
+            if (below == 0 && !pivots && !divides_) {                       // as most of those in blocks of their own
+                s = end_of_run(s, end, [this](int first, int last) { return start_[last] - start_[first] == (last - first) * own; }) - 1;
+                continue;
+            }
             const int outside = outside_[s], count = below - outside;
             const Piece<T> f{values_ + at, 0, 1, row_ + row_start_[s], count};
             X* const y = x_ + j;

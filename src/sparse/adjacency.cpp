@@ -1,9 +1,11 @@
 #include "sparse/adjacency.h"
 
+#include <functional>
 #include <limits>
 #include <string>
 
 #include "base/error.h"
+#include "base/vectorized.h"
 #include "sparse/group.h"
 
 namespace vx {
@@ -54,20 +56,27 @@ bool is_mirrored(const Rows rows)
     return true;
 }
 
+/// How many of these numbers are in this relation to the one before them.
+template <class Relation> VECTORIZED int count_steps(const int* numbers, int count, const Relation& relation)
+{
+    int steps = 0;
+    for (int k = 1; k < count; ++k) steps += relation(numbers[k], numbers[k - 1]);
+    return steps;
+}
+
 /// Whether the columns of every row ascend and lie where they may. Then none is repeated.
 bool is_sorted(const Rows rows, bool triangle)
 {
     const int* const index = rows.index;
-    int descents = 0;                                   // where rows begin there may be some
-    for (int p = 1, end = rows.entries(); p < end; ++p) descents += index[p] <= index[p - 1];
-    bool inside = true;
+    int descents = count_steps(index, rows.entries(), std::less_equal());       // where rows begin there may be some
+    bool outside = false;
     for (int i = 0; i < rows.n; ++i) {
         const int first = rows.first(i), last = rows.end(i) - 1;
         if (first > last) continue;
-        descents -= first > 0 && index[first] <= index[first - 1];
-        inside &= (rows.column(first) >= (triangle ? i : 0)) & (rows.column(last) < rows.n);
+        if (first > 0) descents -= index[first] <= index[first - 1];
+        outside |= (rows.column(first) < (triangle ? i : 0)) | (rows.column(last) >= rows.n);
     }
-    return inside && descents == 0;
+    return !outside && descents == 0;
 }
 
 } // namespace
@@ -79,8 +88,9 @@ void check_pattern(const Rows& rows, bool triangle)
     };
     if (rows.n < 0) throw Failure(ErrorClass::input, ErrorNumber::pattern, "a negative number of rows");
     if (rows.first(0) != 0) refuse(0, "does not start at the first entry");
-    for (int i = 0; i < rows.n; ++i)
-        if (rows.end(i) < rows.first(i)) refuse(i, "ends before it starts");
+    if (count_steps(rows.start, rows.n + 1, std::less()) > 0)
+        for (int i = 0; i < rows.n; ++i)
+            if (rows.end(i) < rows.first(i)) refuse(i, "ends before it starts");
     if (is_sorted(rows, triangle)) return;              // as nearly always, which takes less time than the search for faults
 
     std::vector<int> seen(rows.n, -1);

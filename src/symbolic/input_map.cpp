@@ -178,13 +178,11 @@ void separate_parts(InputMap& map, const std::vector<int>& beyond)
 void find_places(const Analysis& a, std::span<InputMap::Part* const> parts, int first, int end)
 {
     std::vector<int> place(a.n);
-    const int *const first_column = a.first_column.data(), *const first_lower = parts[0]->first.data();
-    int* const lower = parts[0]->place.data();
+    InputMap::Part& lower = *parts[0];
     for (int s = first; s < end; ++s) {
-        if (a.lower_height(s) == 1 && a.source_start[s] == a.source_start[s + 1]) {     // a block of a single equation: U has its places already
-            const int item = first_lower[first_column[s]];
-            if (item < first_lower[first_column[s] + 1]) lower[item] = 0;
-            continue;
+        if (const int next = a.after_singles(s, end); next > s) {               // U has their places already
+            std::fill(lower.place.data() + lower.first[a.first(s)], lower.place.data() + lower.first[a.first(next)], 0);
+            if ((s = next) == end) break;
         }
         const auto rows = a.rows(s);
         for (int k = 0; k < int(rows.size()); ++k) place[rows[k]] = k;

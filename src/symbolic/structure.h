@@ -43,9 +43,9 @@ void find_rows(Analysis& a, const Evaluation& known);
 /// The supernodes of coupled equations, and between them the others, each for itself.
 void join_supernodes(Analysis& a, const CoupledEquations& coupled);
 
-/// Their rows, with those in which U has entries of other diagonal blocks, and the places of their blocks. upper: as group_input() leaves it;
-/// what belongs to blocks of a single equation gets its places.
-void join_rows(Analysis& a, const CoupledEquations& coupled, InputMap::Part& upper);
+/// Their rows, with those in which U has entries of other diagonal blocks, the places of their blocks, and the updates, which `coupled` loses.
+/// upper: as group_input() leaves it; what belongs to blocks of a single equation gets its places.
+void join_rows(Analysis& a, CoupledEquations& coupled, InputMap::Part& upper);
 
 /// The leaf domains as supernodes.
 void convert_domains(Analysis& a, const std::vector<Range>& positions);

@@ -196,12 +196,12 @@ namespace {
 /// Gives supernodes their rows in all diagonal blocks, one after the other.
 class RowJoiner {
 public:
-    RowJoiner(Analysis& a, const CoupledEquations& coupled, InputMap::Part& upper)
+    RowJoiner(Analysis& a, CoupledEquations& coupled, InputMap::Part& upper)
         : a_(a), inner_(coupled.structure), place_(coupled.place), upper_(upper), children_(inner_.parent), seen_(a.n, -1),
           index_(inner_.row_start.back() + a.supernodes() + upper.entry.size())
     {
         a.foreign.resize(a.supernodes());
-        for (std::vector<std::int64_t>* start : {&a.row_start, &a.lower_start, &a.upper_start}) start->resize(a.supernodes() + 1);
+        for (std::vector<std::int64_t>* start : {&a.row_start, &a.lower_start, &a.upper_start, &a.source_start}) start->resize(a.supernodes() + 1);
     }
 
     void join()
@@ -215,6 +215,8 @@ public:
         const std::int64_t count = a_.row_start.back();
         a_.row_index = Buffer<int>(count);
         std::copy_n(index_.data(), count, a_.row_index.data());
+        a_.sources = std::move(inner_.sources);
+        for (Source& source : std::span<Source>(a_.sources)) source.supernode = joined(source.supernode);
     }
 
 private:
@@ -223,7 +225,7 @@ private:
     void add_coupled(int s, int inner);
 
     Analysis& a_;
-    const Analysis& inner_;
+    Analysis& inner_;
     const std::vector<int>& place_;             // see CoupledEquations
     InputMap::Part& upper_;
     const Children children_;
@@ -238,6 +240,7 @@ void RowJoiner::add_single_equations(int s, int end)
     const int *const first_column = a_.first_column.data(), *const first_item = upper_.first.data();
     int *const place = upper_.place.data(), *const foreign = a_.foreign.data(), *const index = index_.data();
     std::int64_t *const row_start = a_.row_start.data(), *const lower_start = a_.lower_start.data(), *const upper_start = a_.upper_start.data();
+    std::int64_t* const source_start = a_.source_start.data();
     for (; s < end; ++s) {
         const int column = first_column[s], begin = first_item[column], count = first_item[column + 1] - begin;
         int* const rows = index + row_start[s];
@@ -247,6 +250,7 @@ void RowJoiner::add_single_equations(int s, int end)
         row_start[s + 1] = row_start[s] + 1 + count;
         lower_start[s + 1] = lower_start[s] + 1;
         upper_start[s + 1] = upper_start[s] + count;
+        source_start[s + 1] = source_start[s];
     }
 }
 
@@ -274,10 +278,11 @@ void RowJoiner::add_coupled(int s, int inner)
     a_.foreign[s] = int(next - own);
     a_.lower_start[s + 1] = a_.lower_start[s] + std::int64_t(height) * width;
     a_.upper_start[s + 1] = a_.upper_start[s] + std::int64_t(height - width + a_.foreign[s]) * width;
+    a_.source_start[s + 1] = inner_.source_start[inner + 1];
 }
 
 } // namespace
 
-void join_rows(Analysis& a, const CoupledEquations& coupled, InputMap::Part& upper) { RowJoiner(a, coupled, upper).join(); }
+void join_rows(Analysis& a, CoupledEquations& coupled, InputMap::Part& upper) { RowJoiner(a, coupled, upper).join(); }
 
 } // namespace vx

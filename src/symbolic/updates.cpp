@@ -78,6 +78,11 @@ void count_operations(Analysis& a)
     double operations = 0;
     std::int64_t singles = 0, beside = 0, products = 0;         // most supernodes of sparse matrices have one column
     for (int s = 0; s < schur; ++s) {
+        if (const int next = a.after_singles(s, schur); next > s) {
+            singles += next - s;
+            beside += row_start[next] - row_start[s] - (next - s);
+            if ((s = next) == schur) break;
+        }
         const std::int64_t width = first_column[s + 1] - first_column[s], right = row_start[s + 1] - row_start[s] - width;
         const std::int64_t below = foreign ? right - foreign[s] : right, rows = symmetric ? below : below + right;
         products += width * below * right;

@@ -30,6 +30,8 @@ vx::Analysis structure_of(int n, int supernodes, const int* xsuper, const int* s
     a.row_start = from_0<std::int64_t>(xlindx, supernodes + 1);
     a.row_index = vx::Buffer<int>(a.row_start.back());
     std::transform(lindx, lindx + a.row_start.back(), a.row_index.data(), [](int row) { return row - 1; });
+    a.lower_start.resize(supernodes + 1);
+    for (int s = 0; s < supernodes; ++s) a.lower_start[s + 1] = a.lower_start[s] + std::int64_t(a.height(s)) * a.width(s);
     find_sources(a);
     return a;
 }
