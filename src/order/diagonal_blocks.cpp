@@ -43,12 +43,13 @@ DiagonalBlocks diagonal_blocks(const Rows rows, std::span<const int> row_of)
     for (int root = 0; root < n; ++root) {
         if (lowest[root] != 0) continue;
         for (enter(root);;) {
-            int least = lowest[i], j = i;
-            for (const int end = rows.end(row()); next < end && lowest[j = rows.column(next)] != 0; ++next) least = std::min(least, lowest[j]);
+            int least = lowest[i];
+            const int end = rows.end(row());
+            for (int other; next < end && (other = lowest[rows.column(next)]) != 0; ++next) least = std::min(least, other);
             lowest[i] = least;
-            if (lowest[j] == 0) {
+            if (next < end) {
                 *before++ = {i, number, next};
-                enter(j);
+                enter(rows.column(next));
                 continue;
             }
             leave();
