@@ -1033,7 +1033,8 @@ smat *smat_symbolic_fact_rc(smat *A, perm *p);
 
 /* A preconditioner M is made by name or by its own precon_..._create(), set up for a matrix, and then solves M y = x
  * approximately. Parameters stand in rparam and iparam between the two; precon_..._create_param() fills them. Without a set-up
- * that succeeded, y is a copy of x. Threads may share a preconditioner that is set up; they take turns.
+ * that succeeded, y is a copy of x. The set-up takes the entries of a row in any order and adds up those of one place. Threads may share
+ * a preconditioner that is set up; they take turns.
  * Complex matrices are taken by DUMMY, DIAG, MPS_DIAG, BLOCKGS, LU, CP_DIRECT, MILDLT and ILDLT_SP, by the last two symmetric ones. */
 
 precon *precon_new_by_name(const char *name);               /* a name of the table below; NULL: there is none such */

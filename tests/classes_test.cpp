@@ -166,6 +166,28 @@ TEST_F(Classes, ServeGmresOrRefuse)
     }
 }
 
+TEST_F(Classes, TakeEntriesInAnyOrderAndAddUpThoseOfOnePlace)
+{
+    for (const bool triangle : {true, false}) {
+        const Matrix tidy = grid(12, 5, triangle);
+        Indices ia{0}, ja;
+        Values a;
+        for (unsigned i = 0; i < tidy->m; ++i) {
+            for (unsigned k = tidy->ia[i + 1]; k-- > tidy->ia[i];)
+                for (const double part : {0.25, 0.75}) ja.push_back(tidy->ja[k]), a.push_back(part * tidy->a[k]);
+            ia.push_back(unsigned(ja.size()));
+        }
+        const Matrix untidy = matrix(triangle, tidy->n, ia, ja, a);
+        const Vector b = vector(random_values(tidy->n, 1));
+        for_each_class([&](precon* M, const std::string& name) {
+            const Preconditioner other(precon_new_by_name(name.c_str()));
+            ASSERT_EQ(precon_setup(M, untidy.get()), precon_setup(other.get(), tidy.get()));
+            const Vector x(precon_solve(nullptr, M, b.get())), y(precon_solve(nullptr, other.get(), b.get()));
+            for (unsigned i = 0; i < tidy->n; ++i) ASSERT_NEAR(x->v[i], y->v[i], 1e-12);
+        });
+    }
+}
+
 TEST_F(Classes, GiveNumbersOrRefuseOddMatrices)
 {
     const struct { const char* name; Matrix A; bool overflows = false, is_refused = false; } cases[] = {
@@ -182,6 +204,7 @@ TEST_F(Classes, GiveNumbersOrRefuseOddMatrices)
         {"extreme values", matrix(1, 4, {0, 2, 4, 6, 7}, {0, 1, 1, 2, 2, 3, 3}, {1e200, 1e-200, 1e-200, 1, 0, 1e200, 1e-300}), true},
         {"no number", matrix(1, 3, {0, 2, 3, 4}, {0, 1, 1, 2}, {1, NAN, 2, 3}), true, true},
         {"infinite", matrix(1, 3, {0, 2, 3, 4}, {0, 1, 1, 2}, {1, 2, 2, INFINITY}), true, true},
+        {"a column outside", matrix(0, 2, {0, 1, 2}, {0, 1000000000}, {1, 1}), true, true},
         {"no values", Matrix(smat_copy_structure(grid(3, 5).get())), true, true},
     };
     for (const auto& c : cases) {

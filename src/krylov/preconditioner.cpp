@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/vector.h"
+#include "sparse/adjacency.h"
 
 namespace vx {
 
@@ -18,6 +19,14 @@ template <class T> bool lacks_diagonal(const Entries<T>& A)
     return found < std::min(A.rows.n, A.columns);
 }
 
+/// Whether all entries lie in a square matrix.
+bool is_inside(const Rows& rows)
+{
+    if (rows.n == 0) return true;
+    return rows.start[0] == 0 && std::is_sorted(rows.start, rows.start + rows.n + 1) &&
+           std::all_of(rows.index, rows.index + rows.entries(), [=](int column) { return column >= 0 && column < rows.n; });
+}
+
 } // namespace
 
 template <class T> void Prepared::convert(unsigned wants, Sparse<T>& own)
@@ -31,6 +40,7 @@ template <class T> void Prepared::convert(unsigned wants, Sparse<T>& own)
         record_.a = reinterpret_cast<double*>(own.value.data());
         record_.linop.data = &record_;
     };
+    if (was_untidy_) take(tidied(entries<T>(record_)));
     if ((wants & full) && record_.sym) take(whole(entries<T>(record_)));
     if ((wants & triangle) && !record_.sym) take(upper(entries<T>(record_)));
     if ((wants & diagonal_entries) && lacks_diagonal(entries<T>(record_))) take(with_diagonal(entries<T>(record_)));
@@ -40,9 +50,11 @@ Prepared::Prepared(const smat& A, unsigned wants) : record_(A)
 {
     require(!(wants & real) || !A.is_complex, "This preconditioner takes real matrices only.");
     require(A.m == A.n, "The matrix is not square.");
+    require(is_inside(rows_of(A)), "The rows of the matrix don't begin one after the other, or a column lies outside.");
     const std::size_t numbers = std::size_t(rows_of(A).entries()) * (A.is_complex ? 2 : 1);
     require(A.a || numbers == 0, "The matrix has no values.");
     require(is_finite(std::int64_t(numbers), A.a), "The matrix holds NaN or infinity.");
+    was_untidy_ = !is_sorted(rows_of(A), A.sym != 0);
     if (A.is_complex) convert(wants, complex_);
     else convert(wants, real_);
 }

@@ -58,11 +58,14 @@ class Prepared {
 public:
     Prepared(const smat& A, unsigned wants);
     const smat& operator*() const { return record_; }
+    /// Whether the caller's matrix had to be sorted. The state of a class may read its matrix later: then this must last.
+    bool was_untidy() const { return was_untidy_; }
 
 private:
     template <class T> void convert(unsigned wants, Sparse<T>& own);
 
     smat record_;
+    bool was_untidy_;
     Sparse<double> real_;
     Sparse<Complex> complex_;
 };
@@ -150,6 +153,7 @@ template <class State> struct Kept : State {
     }
 
     unsigned length = 0, complex_vectors = 0;       // no length: there was no set-up
+    std::unique_ptr<const Prepared> matrix;         // in place of an untidy one
     std::mutex busy;                                // most classes work in vectors of their own: threads take turns
 };
 
@@ -190,16 +194,17 @@ inline precon* with_parameters(precon* M, std::initializer_list<int> integers, s
 template <class State, unsigned wants> int build(precon* M, smat* A)
 {
     require(M && A, "A preconditioner and a matrix are needed.");
-    const Prepared matrix(*A, wants);
+    auto matrix = std::make_unique<const Prepared>(*A, wants);
     if constexpr (begins_with_object<State>) {
         begin<State>(*M);
-        kept<State>(M)->set_up(*M, *matrix);
+        kept<State>(M)->set_up(*M, **matrix);
         kept<State>(M)->length = A->n;
     } else {
-        auto made = std::make_unique<Kept<State>>(*M, *matrix);
+        auto made = std::make_unique<Kept<State>>(*M, **matrix);
         const std::unique_ptr<Kept<State>> before(kept<State>(M));
         M->M = static_cast<State*>(made.release());
     }
+    kept<State>(M)->matrix = matrix->was_untidy() ? std::move(matrix) : nullptr;
     M->A = A;
     if constexpr (requires { kept<State>(M)->set_up_result(); }) return std::max(kept<State>(M)->set_up_result(), 1);
     return 1;

@@ -64,7 +64,8 @@ template <class Relation> VECTORIZED int count_steps(const int* numbers, int cou
     return steps;
 }
 
-/// Whether the columns of every row ascend and lie where they may. Then none is repeated.
+} // namespace
+
 bool is_sorted(const Rows rows, bool triangle)
 {
     const int* const index = rows.index;
@@ -78,8 +79,6 @@ bool is_sorted(const Rows rows, bool triangle)
     }
     return !outside && descents == 0;
 }
-
-} // namespace
 
 void check_pattern(const Rows& rows, bool triangle)
 {

@@ -6,6 +6,9 @@
 
 namespace vx {
 
+/// Whether the columns of every row ascend and lie where they may. Then none is repeated.
+bool is_sorted(Rows rows, bool triangle);
+
 /// Throws Failure when the pattern has no meaning: rows that end before they start, indices outside the matrix, repeated
 /// entries, or entries left of the diagonal in a triangle. Unsorted rows and missing diagonal entries are fine.
 void check_pattern(const Rows& rows, bool triangle);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "base/vector.h"
 #include "sparse/arrange.h"
@@ -159,6 +160,16 @@ template <class T> Sparse<T> sorted_copy(const Rows& rows, bool triangle, const 
                  sizeof(T) / sizeof(double), count);
     }
     return result;
+}
+
+template <class T> Sparse<T> tidied(const Entries<T>& A)
+{
+    std::vector<int> same(A.rows.n);
+    std::iota(same.begin(), same.end(), 0);
+    const Sparse<T> sorted = permuted(A, same);
+    return summed<T>(A.rows.n, A.columns, A.triangle, [&](int i, auto&& add) {
+        for (int k = sorted.start[i]; k < sorted.start[i + 1]; ++k) add(sorted.column[k], sorted.value[k]);
+    });
 }
 
 template <class T> Sparse<T> transposed(const Entries<T>& A)
@@ -357,6 +368,7 @@ Sparse<Complex> complex_form(const Entries<double>& A)
     template void multiply_transposed(const Entries<T>&, std::span<const T>, std::span<T>, double, double);                    \
     template Sparse<T> copy(const Entries<T>&);                                                                                \
     template Sparse<T> sorted_copy(const Rows&, bool, const T*);                                                               \
+    template Sparse<T> tidied(const Entries<T>&);                                                                              \
     template Sparse<T> transposed(const Entries<T>&);                                                                          \
     template Sparse<T> whole(const Entries<T>&);                                                                               \
     template Sparse<T> upper(const Entries<T>&);                                                                               \

@@ -24,6 +24,9 @@ template <class T> void multiply_transposed(const Entries<T>& A, std::span<const
 template <class T> Sparse<T> copy(const Entries<T>& A);
 /// Of a square matrix whose rows may have any order and count from 1.
 template <class T> Sparse<T> sorted_copy(const Rows& rows, bool triangle, const T* values);
+/// Of a square matrix that may have several entries in one place, which are added up, in any order; in a triangle those below the diagonal count as
+/// their mirror images.
+template <class T> Sparse<T> tidied(const Entries<T>& A);
 template <class T> Sparse<T> transposed(const Entries<T>& A);
 
 /// Both triangles of a matrix that may be stored as one.
