@@ -544,6 +544,23 @@ TEST(IterativeMode, SmallSystemsThatDefeatIterationsAreSolvedDirectly)
     }
 }
 
+/// Also where the last step comes near.
+TEST(IterativeMode, SmallSystemsAreSolvedDirectlyWhenStepsRunOut)
+{
+    Problem p = grid(11, 14, 14, 14, 6.01);
+    p.a[1] = -1.5;                                          // not symmetric
+    std::vector<double> b = random_vector(p.n);
+    for (int most = 1; most < 20; ++most) {
+        Solver s(11, 1, true);
+        s.dparm(1) = most;
+        s.dparm(2) = 1e-7;
+        s.dparm(7) = 1;                                     // an incomplete factor
+        std::vector<double> x;
+        EXPECT_EQ(s.call(13, p, b, x), 0) << most;
+        EXPECT_LE(s.dparm(34), s.dparm(2)) << most;
+    }
+}
+
 namespace {
 
 /// Much of what can't be served, in a process that nobody prepared. Ends with 0 unless something is wrong.

@@ -453,7 +453,7 @@ IterativeSolver::Column IterativeSolver::solve_patiently(const zema_pars& rules,
         build<T>(rules, call);
         column = solve();
     }
-    const bool accurate = is_accurate(rules, column.residual), doubtful = column.backward > A.off && call.may_change && !optimiser();
+    const bool accurate = column.status == solved && is_accurate(rules, column.residual), doubtful = column.backward > A.off && call.may_change && !optimiser();
     if (accurate && !(doubtful && A.hides_errors(x, b, rules.tol))) return column;
     if (!solve_directly<T>(rules, call, A, b, x, column) && accurate) go_on<T>(rules, A, b, x, column);
     return column;
