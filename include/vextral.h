@@ -119,7 +119,8 @@ void vextral_add_schur(const int *i1, const int *j1, const int *i2, const int *j
 
 /* L with ones on its diagonal, and the diagonal D that stood there, as compressed columns (D: rows); interchanges inside
  * supernodes and scaling are not applied. perm(k) is the equation at position k, invp its inverse; supernode k starts at column
- * xsuper(k). Complex matrices have complex l and d. mnum is passed by value. */
+ * xsuper(k). Complex matrices have complex l and d. mnum is passed by value. Variables that constraints without diagonal entries fix
+ * share pivots of two rows with these, whatever iparm(21) says, unless the order is yours (iparm(5) = 1). */
 void vextral_get_factor_csc(const void *pt, void *l, int *start, int *row, void *d, int *d_start, int *d_column, int *perm,
                             int *invp, int *xsuper, int *nsuper, int mnum);
 

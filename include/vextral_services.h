@@ -828,7 +828,8 @@ void dpotf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, 
  *   }
  *
  * Handles have no factor of diagonal matrices, and one that is refused here when a matrix of type 11 or 13 falls into blocks that
- * do not all depend on each other; an order of your own (iparm(5) = 1) avoids that.
+ * do not all depend on each other, or when constraints without diagonal entries fix variables of one of type -2, -4 or 6; an order
+ * of your own (iparm(5) = 1) avoids that.
  *
  * Factorizations
  *   eps      pivots up to it are replaced; npert counts them    only1x1  1: no pivots of two rows

@@ -27,7 +27,7 @@ struct Plan {
     int block = 0;                      // > 1: equations come in blocks of this size
     int dense_tail = 0;                 // trailing equations that stay out of the ordering
     bool exact = false;
-    bool separates_blocks = true;       // factorizes diagonal blocks apart where that pays
+    bool separates_blocks = true;       // factorizes diagonal blocks apart where that pays, and variables that constraints fix
     int files = 0;                      // > 0: the factor goes to files, one for each of so many domains and one for what stands above them
     int parts = 1;                      // the factorization finishes so many parts of the tree one after the other, then the top
     bool timed = false;                 // messages tell how long the steps of the analysis take

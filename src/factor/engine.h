@@ -58,7 +58,16 @@ public:
     {
     }
 
-    void run(int threads) { run({0, a_.supernodes() - 1}, threads); }
+    void run(int threads)
+    {
+        if constexpr (Family::has_pairs)
+            for (int s = 0; s < a_.fixed; ++s) {
+                const Supernode<T> node = supernode(s);
+                if (!entered_) entries_.template assemble<F>(s, node);
+                factor_.perturbed[s] = family_.substitute(node);
+            }
+        run({a_.fixed, a_.supernodes() - 1}, threads);
+    }
 
     /// Only these supernodes. In factors with files they have been assembled before, and have taken in what earlier parts do to them.
     void run(Range part, int threads)
@@ -126,7 +135,7 @@ private:
     double effort(Range part) const
     {
         const auto sum = [&](const std::vector<std::int64_t>& start) { return double(start[part.last + 1] - start[part.first]); };
-        const bool all = part.last + 1 - part.first == a_.supernodes();
+        const bool all = part.first <= a_.fixed && part.last + 1 == a_.supernodes();
         double operations = all ? a_.operations : 0;
         for (int s = part.first; !all && s <= part.last; ++s) operations += operations_of(a_, s);
         return effort(operations, part.last + 1 - part.first, sum(a_.source_start), sum(a_.lower_start));

@@ -43,7 +43,7 @@ template <class Value> void copy_columns(const Analysis& a, const Factor& factor
 inline void copy_inverse(const Analysis& a, const Factor& inverse, int* start, int* row, double* values)
 {
     copy_columns(a, inverse, 0, start, row, values);
-    if (a.foreign.empty() || inverse.holds != Factor::Holds::inverse) return;
+    if (!a.has_gaps() || inverse.holds != Factor::Holds::inverse) return;
     std::vector<InverseEntry> entries;
     for (int j = 0; j < a.n; ++j)
         for (int k = start[j]; k < start[j + 1]; ++k) entries.push_back({row[k] - 1, j});

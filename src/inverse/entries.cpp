@@ -44,7 +44,7 @@ public:
     /// all when there are several diagonal blocks: the inverse has entries between them for which L has no place.
     Place find(int i, int j) const
     {
-        if (!a_.foreign.empty()) return {};
+        if (a_.has_gaps()) return {};
         const auto [p, q] = entry(i, j);
         const int s = a_.supernode_of[q];
         if (p >= a_.first(s)) return in_column(p, q, a_.lower_start[s], 0, false);
@@ -80,7 +80,7 @@ Missing missing_entries(const Analysis& a, const Factor& factor, const Rows& row
 {
     struct Entry { InverseEntry place; int number; double scale; };
     std::vector<Entry> entries;
-    if (!a.matched_row.empty() || !a.foreign.empty())
+    if (!a.matched_row.empty() || a.has_gaps())
         for (int i = 0; i < rows.n; ++i)
             for (int k = rows.first(i); k < rows.end(i); ++k)
                 if (const int j = rows.column(k); map.find(i, j).at < 0) entries.push_back({map.entry(i, j), k, map.scale(i, j)});
@@ -403,11 +403,11 @@ InversionTimes replace_entries(const Analysis& analysis, std::shared_ptr<Factor>
         throw Failure(ErrorClass::input, ErrorNumber::no_factor, "no factor to invert");
     const InverseMap map(analysis, *factor);
     Missing missing;
-    if (!analysis.foreign.empty()) missing = entries_of_whole(analysis, *factor, rows, threads, values);
+    if (analysis.has_gaps()) missing = entries_of_whole(analysis, *factor, rows, threads, values);
     if (missing.entry.empty()) missing = missing_entries(analysis, *factor, rows, map, threads);
     InversionTimes times;
     const auto work = [&](Factor& target) {
-        if (!analysis.foreign.empty()) {
+        if (analysis.has_gaps()) {
             target.holds = Factor::Holds::inverse;
             return;
         }

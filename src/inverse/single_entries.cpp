@@ -147,7 +147,7 @@ void solve_all(const Analysis& a, const Factor& factor, std::span<const InverseE
             const auto solve = [&](auto&& solver) {
                 for (int g; (g = next++) < groups;) solver.solve(entries.subspan(first[g], first[g + 1] - first[g]), target + first[g]);
             };
-            a.has_parts() ? solve(WholeSolver<T, K>(a, factor)) : solve(PathSolver<T, K>(a, factor));
+            a.has_parts() || a.fixed > 0 ? solve(WholeSolver<T, K>(a, factor)) : solve(PathSolver<T, K>(a, factor));
         });
     });
     failure.rethrow();

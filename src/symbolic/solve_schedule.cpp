@@ -167,7 +167,7 @@ SolveSchedule cut(const Analysis& a, std::int64_t most)
     return w;
 }
 
-bool may_be_cut(const Analysis& a) { return a.lower_values() + a.upper_values() >= small && a.foreign.empty() && !a.has_parts(); }
+bool may_be_cut(const Analysis& a) { return a.lower_values() + a.upper_values() >= small && !a.has_gaps() && !a.has_parts(); }
 
 SolveSchedule one_part(int supernodes) { return schedule_in_turn({0, supernodes}); }
 

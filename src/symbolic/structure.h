@@ -47,6 +47,10 @@ void join_supernodes(Analysis& a, const CoupledEquations& coupled);
 /// upper: as group_input() leaves it; what belongs to blocks of a single equation gets its places.
 void join_rows(Analysis& a, CoupledEquations& coupled, InputMap::Part& upper);
 
+/// Gives the first `count` supernodes, each a variable that is fixed and its constraint, the rows where the matrix has entries, in no
+/// order. lower: as group_input() leaves it. After find_sources(), since these rows get no updates from there.
+void add_fixed_rows(Analysis& a, int count, const InputMap::Part& lower);
+
 /// The leaf domains as supernodes.
 void convert_domains(Analysis& a, const std::vector<Range>& positions);
 

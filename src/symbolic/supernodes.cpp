@@ -164,6 +164,31 @@ void find_rows(Analysis& a, const Evaluation& known)
     for (int item = schedule.subtrees; item < schedule.items(); ++item) finder.find(schedule.supernodes(item).front());
 }
 
+void add_fixed_rows(Analysis& a, int count, const InputMap::Part& lower)
+{
+    // Every column but the constraints' own holds entries of later rows, its diagonal entry and that of the constraint.
+    a.fixed = count;
+    const Buffer<int> rows = std::exchange(a.row_index, Buffer<int>(a.row_start.back() + lower.first[2 * count]));
+    int* next = a.row_index.data();
+    for (int s = 0; s < count; ++s) {
+        int* const begin = next;
+        *next++ = 2 * s;
+        *next++ = 2 * s + 1;
+        for (int item = lower.first[2 * s], end = lower.first[2 * s + 1]; item < end; ++item) {
+            const int row = lower.place[item];
+            *next = row < 0 ? ~row : row;
+            next += *next > 2 * s + 1;
+        }
+        a.row_start[s] = begin - a.row_index.data();
+        a.lower_start[s + 1] = a.lower_start[s] + 2 * (next - begin);
+    }
+    const std::int64_t more_rows = next - a.row_index.data() - 2 * count, more_values = a.lower_start[count] - 4 * count;
+    std::copy(rows.data() + 2 * count, rows.data() + a.row_start.back(), next);
+    a.row_start[count] = 2 * count;
+    for (int s = count; s <= a.supernodes(); ++s) a.row_start[s] += more_rows;
+    for (int s = count + 1; s <= a.supernodes(); ++s) a.lower_start[s] += more_values;
+}
+
 void join_supernodes(Analysis& a, const CoupledEquations& coupled)
 {
     const Analysis& inner = coupled.structure;
