@@ -34,8 +34,8 @@ constexpr IntegerRow integers[] = {
      "1: rows and columns are scaled as the matching finds best"},
     {P::transposed, every_call, 0, 0, "1: solve with the transposed matrix (types 1, 3, 11, 13; not with iparm(32))"},
     {P::matching, analysis, {0, 0, 0, 0, 0, 0, 0, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 1, 1},
-     "matching. Types 11 and 13: 1 brings large entries to the diagonal; rows move where that doubles them at least. Types -2, -4 and 6: 1 finds 2x2 pivots, 2 also "
-     "gives both equations of one the same neighbours; 3 and 4 the same for saddle point matrices",
+     "matching. Types 11 and 13: 1 brings large entries to the diagonal; rows move where that doubles them at least. Types -2, -4 and 6: 1 finds 2x2 pivots. "
+     "Type -2: 2 also gives both equations of one the same neighbours; 3 and 4 the same for saddle point matrices. Complex types take any positive value for 1; the limit is for real ones",
      {.high = 4}},
     {P::perturbed, every_call, 0, 0, "returns the replaced pivots, or 1 when there are none, but rounding errors may have changed signs of others (type -2), the determinant or the Schur complement. A positive value makes phase 33 refine"},
     {P::peak_memory, nobody, 0, {}, "returns the kilobytes that the analysis needed at its peak"},

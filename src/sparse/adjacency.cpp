@@ -82,11 +82,11 @@ bool is_sorted(const Rows rows, bool triangle)
 
 void check_pattern(const Rows& rows, bool triangle)
 {
-    const auto refuse = [](int row, const char* why) {
+    const auto refuse = [](int row, const std::string& why) {
         throw Failure(ErrorClass::input, ErrorNumber::pattern, "row " + std::to_string(row + 1) + ": " + why);
     };
     if (rows.n < 0) throw Failure(ErrorClass::input, ErrorNumber::pattern, "a negative number of rows");
-    if (rows.first(0) != 0) refuse(0, "does not start at the first entry");
+    if (rows.first(0) != 0) refuse(0, "begins with entry " + std::to_string(rows.start[0]) + ", but entries are numbered from " + std::to_string(rows.base));
     if (count_steps(rows.start, rows.n + 1, std::less()) > 0)
         for (int i = 0; i < rows.n; ++i)
             if (rows.end(i) < rows.first(i)) refuse(i, "ends before it starts");
