@@ -217,7 +217,7 @@ public:
 
 private:
     /// Numbers below 1e-307 lose their digits one by one, and products of some of them with large entries may be wrong by that much.
-    static constexpr double noise = 1e-300;
+    static constexpr double noise = 1e-290;
 
     INLINE void note(int t, double residual, double size, double right_side)
     {
