@@ -836,6 +836,17 @@ TEST(Refinement, ExpectsNoDigitsOfNumbersThatVanish)
     EXPECT_LT(residual(p, x, b), 1e-14);
 }
 
+/// Its pivots are never replaced, and this diagonal is next to nothing.
+TEST(Refinement, TakesFewStepsWithAStructurallySymmetricMatrix)
+{
+    Problem p = random_grid(1, 10, 10, 1, 1e-16);
+    Solver s(1);
+    Vector b = random_vector(p.n), x;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_LT(backward_error(p, x, b), 1e-10);
+    EXPECT_LE(s.iparm(7), 5);
+}
+
 /// What is wrong in them is nothing beside b, and x is much too large.
 TEST(Refinement, RepairsSmallEquationsInSinglePrecision)
 {

@@ -242,28 +242,27 @@ public:
            Product& product)
         : matrix_(matrix), factor_(factor), transposed_(options.transposed),
           complex_(is_complex(matrix.type)), n_(analysis.n), length_(complex_ ? 2 * n_ : n_), standard_(standard), product_(product),
-          hopeless_(was_hopeless(factor)), has_many_replaced_(!hopeless_ && factor.summary.perturbed > thorough.steps), sizes_(n_), r_(length_),
+          hopeless_(was_hopeless(factor)), may_be_spoiled_(!hopeless_ && may_be_spoiled(factor)), sizes_(n_), r_(length_),
           solve_([&](const double* in, double* out) { solve(analysis, factor, options, 1, in, out); }),
           solve_both_([&](double* x) { solve(analysis, factor, options, 2, x, x); })
     {
     }
 
     /// Improves one column until it holds or little can be won: first all equations together, then small ones as well as large ones, whose
-    /// sizes change with x. Small equations alone are not worth a try that can't help. Where the first steps show that too many directions are
-    /// wrong, turn() may find x in another way. Returns the steps.
+    /// sizes change with x. Small equations alone are not worth a try that can't help. Where too many directions may be wrong for that, and are,
+    /// turn() may find x in another way. Returns the steps.
     int improve(const double* b, double* x, Fit& fit, const std::function<bool(const double* b, double* x, Fit& fit)>& turn)
     {
         const int rounds = hopeless_ && !standard_.is_useless(fit) && !can_mend() ? 0 : 4;
         Best best(standard_, length_, 1);
         int steps = 0;
-        bool may_turn = has_many_replaced_;
-        Patience next = may_turn ? eager : thorough;
+        if (may_be_spoiled_ && standard_.is_useless(fit) && !can_mend() && turn(b, x, fit)) return steps;
         for (int round = 0, idle = 0; round < rounds && idle < 2 && !standard_.is_final(fit); ++round) {
             best.keep(x, &fit);
             compare(b, x, fit.backward > 1e-4 ? 1e-13 : 0, fit);        // noise has no right digits
             if (standard_.is_final(fit)) break;
             // Small equations alone are worth less time.
-            const Patience patience = standard_.is_useless(fit) ? std::exchange(next, thorough) : quick;
+            const Patience patience = standard_.is_useless(fit) ? thorough : quick;
             const auto holds = [&](const double* better) {
                 Fit now;
                 product_.compare(1, better, b, &now);
@@ -273,15 +272,6 @@ public:
             if (taken == 0) break;
             steps += taken;
             product_.compare(1, x, b, &fit);
-            const bool stalled = taken == eager.few || taken == eager.steps;
-            if (std::exchange(may_turn, false) && stalled && standard_.is_useless(fit)) {
-                if (turn(b, x, fit)) return steps;
-                if (taken < eager.steps) {
-                    next = rest;
-                    --round;
-                    continue;
-                }
-            }
             idle = best.is_surpassed(&fit) ? 0 : idle + 1;      // a worse x may lead to a better one
         }
         best.restore(x, &fit);
@@ -290,7 +280,13 @@ public:
     }
 
 private:
-    static constexpr Patience thorough{20, 20, 1}, eager{20, 8, 0.05}, rest{12, 12, 1}, quick{5, 2, 0.5};
+    static constexpr Patience thorough{20, 20, 1}, quick{5, 2, 0.5};
+
+    /// Many pivots were replaced, or none although they may have been tiny.
+    static bool may_be_spoiled(const Factor& factor)
+    {
+        return factor.reserve && (factor.summary.perturbed > thorough.steps || !has_matching(factor.type));
+    }
 
     /// Where exact values are zero, equations hold nothing but the rounding errors of others and are never right by themselves. So they are
     /// judged together with the others as soon as nothing else is left, which is `little` beside the largest terms.
@@ -315,7 +311,7 @@ private:
             fit.backward = std::min(fit.backward, ratio(residual, size));
     }
 
-    /// Whether GMRES makes up for replaced pivots at all. Found out once for all solves, with a right-hand side that has a part in each direction.
+    /// Whether GMRES makes up for the pivots at all. Found out once for all solves, with a right-hand side that has a part in each direction.
     bool can_mend()
     {
         const std::lock_guard lock(factor_.reserve->mutex);
@@ -328,7 +324,7 @@ private:
             product_.residual(1, x.data(), b.data(), r_.data(), &before);
             correct(false, quick, {0.001, {}}, x.data());
             product_.compare(1, x.data(), b.data(), &after);
-            mended = after.residual < 0.01 * before.residual;
+            mended = after.residual < 0.01 * std::min(before.residual, before.right_side);
         }
         return *mended;
     }
@@ -407,7 +403,7 @@ private:
     std::int64_t n_, length_;
     const Standard& standard_;
     Product& product_;
-    const bool hopeless_, has_many_replaced_;
+    const bool hopeless_, may_be_spoiled_;
     Buffer<double> sizes_, r_;
     bool moderate_ = false;                  // units differ by few orders
     bool graded_ = false;                    // or by very many
