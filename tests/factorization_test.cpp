@@ -242,7 +242,7 @@ TEST(Factorization, FailsWithoutAUsableFactor)
     const struct { const char* name; int type; std::vector<Complex> a; } cases[] = {
         {"indefinite", 2, {1, 2, 2, 1}}, {"indefinite, Hermitian", 4, {1, 2. * i, -2. * i, 1}}, {"singular", 1, {1, 1, 1, 1}},
         {"singular, complex", 3, {1, 1, 1, 1}}, {"no number, positive", 2, {1, nan, nan, 1}}, {"no number, symmetric", -2, {1, nan, nan, 1}},
-        {"no number, unsymmetric", 11, {1, 0, nan, 1}},
+        {"no number, unsymmetric", 11, {1, 0, nan, 1}}, {"no number, Hermitian", 4, {Complex(1, nan), 0, 0, 1}},
     };
     for (const auto& c : cases) {
         Problem bad = dense(c.type, 2, c.a), good = dense(c.type, 2, {2, 1, 1, 2});

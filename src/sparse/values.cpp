@@ -96,7 +96,8 @@ Survey survey(const Matrix& matrix, Among among)
     const std::uint64_t fingerprint = digest(matrix.values, entries * size, [&](std::size_t piece) {
         const std::size_t first = piece * length, end = std::min(entries, first + length);
         if (among != Among::none) largest[piece] = find_largest(matrix, first, end, among);
-        if (among != Among::all && !are_finite(matrix.values + first * parts, (end - first) * parts))
+        // In other types, what is no number reaches a pivot.
+        if ((among != Among::all || is_hermitian(matrix.type)) && !are_finite(matrix.values + first * parts, (end - first) * parts))
             largest[piece] = std::numeric_limits<double>::infinity();
     });
     return {fingerprint, std::ranges::max(largest)};
