@@ -984,6 +984,37 @@ TEST(Refinement, SolvesMatricesWhoseLargeEntriesMoved)
         }
 }
 
+/// A singular matrix in between has as many replaced pivots as the next one needs with its matching.
+TEST(Refinement, SolvesGoodMatricesAfterASingularOne)
+{
+    constexpr int rings = 36, length = 8, pairs = 180, n = rings * length + 2 * pairs;
+    for (unsigned seed = 1; seed < 5; ++seed) {
+        SCOPED_TRACE(seed);
+        const Vector random = random_vector(n, seed);
+        const auto matrix = [&](double diagonal, double even, double odd, double pivot) {
+            std::vector<Entry> entries;
+            for (int i = 0; i < rings * length; ++i) {
+                entries.push_back({i, i, diagonal * (1.5 + random[i] / 2)});
+                entries.push_back({i, i / length * length + (i + 1) % length, i % 2 ? odd : even});
+            }
+            for (int k = 0; k < pairs; ++k) {
+                const int i = rings * length + 2 * k;
+                const double last = 1 + pivot * std::pow(10, 1.4 * random[k]);
+                for (const Entry& e : {Entry{i, i, 1}, {i, i + 1, 1}, {i + 1, i, 1}, {i + 1, i + 1, last}}) entries.push_back(e);
+            }
+            return from_entries(11, n, entries);
+        };
+        Problem first = matrix(1, 0.1, 0.1, 1), singular = matrix(0, 0, 1, 1), good = matrix(1, 0, 0, 5e-10);
+        Vector b(n), x;
+        for (int i = 0; i < n; ++i) b[i] = (i * 7919 % 101) / 50. - 1;
+        Solver s(11);
+        EXPECT_EQ(s.call(13, first, b, x), 0);
+        EXPECT_EQ(s.call(23, singular, b, x), -4);
+        EXPECT_EQ(s.call(23, good, b, x), 0);
+        EXPECT_LT(residual(good, x, b), 1e-12);
+    }
+}
+
 /// Rows stay matched as their first values asked for, which later ones turn into growing pivots.
 TEST(Refinement, IsNotNeededAfterNewValuesWhereTheMatrixIsGone)
 {

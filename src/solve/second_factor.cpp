@@ -123,6 +123,18 @@ template <class Find> std::unique_ptr<SecondFactor> if_possible(const Factor& fi
     return nullptr;
 }
 
+/// The same with pivots as small as the first factor may have. That one replaced some because its matching was made for other values. Null unless none
+/// has to be replaced now.
+std::unique_ptr<SecondFactor> factorize_unreplaced(const Matrix& matrix, const SecondFactor& other, const Factor& first, int threads)
+{
+    const int perturbation = first.options.perturbation;
+    if (!is_general(first.type) || perturbation <= other.factor.options.perturbation) return nullptr;
+    return if_possible(first, [&] {
+        auto found = factorize_as(other.analysis, other.factor.scaling, matrix, first, threads, perturbation);
+        return found->factor.summary.perturbed == 0 ? std::move(found) : nullptr;
+    });
+}
+
 /// The part of a random right-hand side that one solve leaves, in the given units of the equations.
 double misfit(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const std::vector<double>& unit, int threads)
 {
@@ -227,6 +239,10 @@ std::shared_ptr<const SecondFactor> second_factor(const Matrix& matrix, const An
             other = std::move(next);
         }
         if (other && other->even) return other;
+        if (auto unreplaced = other ? factorize_unreplaced(matrix, *other, factor, threads) : nullptr) {
+            other = std::move(unreplaced);
+            other->even = true;                         // callers would get the same from a new analysis
+        }
         if (auto plain = factorize_unmatched(matrix, other ? *other->analysis : analysis, other ? other->factor : factor, threads)) {
             plain->even = is_even(*plain);
             other = std::move(plain);
