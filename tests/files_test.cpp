@@ -454,20 +454,20 @@ TEST(FactorFiles, OfFactorsInArrays)
 TEST(FactorFiles, OfSmallMatricesMayBeReplaced)
 {
     const Folder folder;
-    for (const int seed : {10, 132, 151, 205}) {
+    const struct { int seed, n, distance; } cases[] = {{10, 30, 7}, {132, 30, 7}, {151, 30, 7}, {205, 30, 7}, {2, 400, 61}};
+    for (const auto& [seed, n, distance] : cases) {
         SCOPED_TRACE(seed);
         const int type = seed % 2 == 0 ? 6 : -2;
         std::vector<Entry> entries;
-        constexpr int n = 30;
         const std::vector<double> random = random_vector(4 * n, seed);
-        const auto add = [&](int i, int j, double value) {              // in units of their own
+        const auto add = [&, n = n](int i, int j, double value) {       // in units of their own
             if (j < n) entries.push_back({i, j, value * std::exp2(int(20 * random[i]) + int(20 * random[j]))});
         };
         for (int i = 0; i < n; ++i) {
             add(i, i, 0);
             if (i % 2 == 0) add(i, i + 1, 1);
             add(i, i + 2, 0.2 * random[n + i]);
-            add(i, i + 7, 0.2 * random[2 * n + i]);
+            add(i, i + distance, 0.2 * random[2 * n + i]);
         }
         Problem p = from_entries(type, n, entries);
         Solver s(type);

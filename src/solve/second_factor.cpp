@@ -95,12 +95,13 @@ std::unique_ptr<SecondFactor> factorize_anew(Plan::Matching matching, const std:
     return factorize_as(a, scaling ? scaling : a->scaling, matrix, factor, threads, perturbation);
 }
 
-/// Who keeps a factor in files has no memory for another one, unless it takes no more than the analysis does. A Schur complement there stays as it
-/// is in any case.
+/// Who keeps a factor in files has no memory for another one, unless it takes no more than the analysis does, or next to none. A Schur complement there
+/// stays as it is in any case.
 bool has_memory(const Analysis& analysis, const Factor& factor)
 {
     if (!factor.files) return true;
-    return analysis.plan.schur == 0 && value_bytes(factor.type, factor.options) * analysis.fill_in() <= analysis.bytes();
+    constexpr std::size_t next_to_none = 1 << 20;
+    return analysis.plan.schur == 0 && value_bytes(factor.type, factor.options) * analysis.fill_in() <= std::max(analysis.bytes(), next_to_none);
 }
 
 std::unique_ptr<SecondFactor> factorize_matched(const Matrix& matrix, const Analysis& first, const Factor& factor, int threads, int perturbation)
