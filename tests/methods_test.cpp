@@ -502,6 +502,27 @@ TEST(Methods, TheBestIterateNeedsAFittingVector)
     }
 }
 
+TEST(Methods, RefuseMatricesThatAreNumberedFromOne)
+{
+    unsigned ia[] = {1, 3, 4}, ja[] = {1, 2, 2};
+    double a[] = {2, 1, 3};
+    std::vector<double> b{1, 1};
+    for (const unsigned type : {0, 1}) {
+        smat* const A = smat_new_from(2, 2, ia, ja, a, type, 0);
+        for (const solver_method_entry& row : methods) {
+            SCOPED_TRACE(row.name);
+            std::vector<double> x{7, 7};
+            vec xr = record(x), br = record(b);
+            solver* const s = solver_new(row.name);
+            EXPECT_EQ(solver_solve(s, A, &xr, &br), 0);
+            EXPECT_TRUE(std::isinf(s->residual));
+            EXPECT_EQ(x, std::vector<double>({7, 7}));
+            solver_free(s);
+        }
+        std::free(A);
+    }
+}
+
 TEST(Methods, AnOptimiserDecidesWhenToStop)
 {
     const auto A = grid<double>(12, 5.0);

@@ -19,15 +19,17 @@ template <class T> bool lacks_diagonal(const Entries<T>& A)
     return found < std::min(A.rows.n, A.columns);
 }
 
-/// Whether all entries lie in a square matrix.
-bool is_inside(const Rows& rows)
-{
-    if (rows.n == 0) return true;
-    return rows.start[0] == 0 && std::is_sorted(rows.start, rows.start + rows.n + 1) &&
-           std::all_of(rows.index, rows.index + rows.entries(), [=](int column) { return column >= 0 && column < rows.n; });
-}
-
 } // namespace
+
+void require_entries_inside(const smat& A)
+{
+    const Rows rows = rows_of(A);
+    if (rows.n == 0) return;
+    unsigned last = 0;                                  // of the columns
+    const bool ordered = rows.start[0] == 0 && std::is_sorted(rows.start, rows.start + rows.n + 1);
+    for (int k = 0; ordered && k < rows.entries(); ++k) last = std::max(last, A.ja[k]);
+    require(ordered && (rows.entries() == 0 || last < A.n), "Entries of the matrix lie outside. Rows and columns must be numbered from 0.");
+}
 
 template <class T> void Prepared::convert(unsigned wants, Sparse<T>& own)
 {
@@ -50,7 +52,7 @@ Prepared::Prepared(const smat& A, unsigned wants) : record_(A)
 {
     require(!(wants & real) || !A.is_complex, "This preconditioner takes real matrices only.");
     require(A.m == A.n, "The matrix is not square.");
-    require(is_inside(rows_of(A)), "The rows of the matrix don't begin one after the other, or a column lies outside.");
+    require_entries_inside(A);
     const std::size_t numbers = std::size_t(rows_of(A).entries()) * (A.is_complex ? 2 : 1);
     require(A.a || numbers == 0, "The matrix has no values.");
     require(is_finite(std::int64_t(numbers), A.a), "The matrix holds NaN or infinity.");

@@ -69,6 +69,7 @@ void solve(const smat* A, bool transposed, vec* x, const vec* b, const lsqr_para
     const bool solved = guarded(false, [&] {
         require(param && output, "LSQR needs records for its parameters and results.");
         require_real(A, x, b);
+        require_entries_inside(*A);
         const Rectangle matrix = make();
         if (output->var) release_vector(std::exchange(output->var, new_vector(x->n, false)));
         if (param->print) print_beginning(*A, transposed, *param, output->var);

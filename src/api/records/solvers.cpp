@@ -29,6 +29,7 @@ void check(const smat* A, const vec* x, const vec* b)
     require(A && A->a && x && b, "A solver needs a matrix with values and two vectors.");
     require(A->m == A->n && A->m == x->n && A->m == b->n, "The sizes of matrix and vectors differ.");
     require(A->is_complex == x->is_complex && A->is_complex == b->is_complex, "Real and complex values don't go together.");
+    require_entries_inside(*A);
 }
 
 void check_real(const smat* A, const vec* x, const vec* b)
