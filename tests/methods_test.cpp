@@ -519,6 +519,9 @@ TEST(Methods, RefuseMatricesThatAreNumberedFromOne)
             EXPECT_EQ(x, std::vector<double>({7, 7}));
             solver_free(s);
         }
+        aml* const levels = aml_new();
+        EXPECT_EQ(aml_setup(levels, A), 0);
+        aml_free(levels);
         std::free(A);
     }
 }

@@ -31,6 +31,7 @@ int solve_shown(direct_factorization* obj, int columns, double* X, double* B)
 Entries<double> checked(const smat* A)
 {
     require(A && A->a && A->m == A->n && !A->is_complex, "A square real matrix is needed.");
+    require_entries_inside(*A);
     return entries<double>(*A);
 }
 
