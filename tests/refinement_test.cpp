@@ -379,6 +379,31 @@ TEST(Refinement, FindsAnyPivotsOfSmallMatrices)
     }
 }
 
+/// Entries of the same size cancel out wherever they meet, and equations have units of their own.
+TEST(Refinement, FindsAnyPivotsWhereEntriesAreAlike)
+{
+    constexpr int n = 260;
+    for (const int seed : {2372, 2391, 2394}) {
+        SCOPED_TRACE(seed);
+        const Vector random = random_vector(4 * n, seed);
+        std::map<std::pair<int, int>, double> values;
+        for (int i = 0; i < n; ++i) {
+            values[{i, i}] = random[i] > -0.66;
+            if (i + 1 < n) values[{i, i + 1}] = -1;
+            const int j = int((random[n + i] + 1) / 2 * n);
+            if (random[3 * n + i] > 0 && j < n) values[{std::min(i, j), std::max(i, j)}] = 1;
+        }
+        std::vector<Entry> entries;
+        for (const auto& [place, value] : values)
+            entries.push_back({place.first, place.second, value * std::pow(10, 4 * (random[2 * n + place.first] + random[2 * n + place.second]))});
+        Problem p = from_entries(-2, n, entries);
+        Vector b = random_vector(n, 7000 + seed), x;
+        for (int i = 0; i < n; i += 3) b[i] = 0;
+        EXPECT_EQ(Solver(-2).call(13, p, b, x), 0);
+        EXPECT_LT(residual(p, x, b), 1e-9);
+    }
+}
+
 /// On regular grids all neighbours are as good a match as any, and what one matching leaves cancels out.
 TEST(Refinement, SolvesWavesOnRegularGrids)
 {

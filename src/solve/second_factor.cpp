@@ -169,7 +169,7 @@ std::unique_ptr<SecondFactor> factorize_unmatched(const Matrix& matrix, const An
 /// All places of a small matrix make one supernode, in which each pivot may be the largest that is left.
 std::unique_ptr<SecondFactor> factorize_dense(const Matrix& matrix, const Factor& factor, int threads)
 {
-    constexpr int most = 200, perturbation = 13;
+    constexpr int most = 500, perturbation = 13;
     if (matrix.rows.n > most) return nullptr;
     return if_possible(factor, [&] {
         const Full full{General(matrix)};
