@@ -17,7 +17,6 @@
 #include "api/report.h"
 #include "api/request.h"
 #include "api/summary.h"
-#include "base/heap.h"
 #include "base/text.h"
 #include "base/threads.h"
 #include "base/timer.h"
@@ -195,7 +194,6 @@ void Call::analyse()
     const Plan plan = plan_of(r_);
     if (plan.type == MatrixType::real_symmetric && plan.matching != Plan::Matching::none && plan.schur > 0)
         dump_leading_block(r_, plan.schur);
-    prepare_heap(r_.n, r_.matrix().rows.entries());
     auto handle = allocating(Area::control, [] { return std::make_unique<Handle>(); });
     handle->analysis = vx::analyse(r_.matrix(), plan, r_.perm);
     if (r_.phase == 11 && is_general(plan.type) && handle->analysis->scaling) handle->matched = fingerprint(r_.matrix());

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "base/buffer.h"
 #include "base/owned.h"
 
 namespace vx {
@@ -66,7 +67,10 @@ void prepare_heap(int equations, int entries)
     const Owned<char> another(bytes == most ? static_cast<char*>(std::malloc(size - huge_page)) : nullptr);
     if (another) prefer_huge_pages(another.get(), size - huge_page);
     prefer_huge_pages(block.get(), size);
+    const std::size_t vectors = 80 * std::size_t(equations);       // that the analysis holds at the same time
+    void* const first = next(block.get(), huge_page);
     begin_with_huge_page(block);
+    touch_together(first, std::min(bytes, vectors));
 }
 
 void release_spare_heap()

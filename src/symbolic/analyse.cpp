@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "base/error.h"
+#include "base/heap.h"
 #include "base/threads.h"
 #include "base/timer.h"
 #include "order/fixed_variables.h"
@@ -237,6 +238,7 @@ std::shared_ptr<Analysis> build(const Matrix& matrix, const Plan& plan, const Pr
 std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, int* perm)
 {
     return on_one_team(matrix, plan, [&] {
+        prepare_heap(matrix.rows.n, matrix.rows.entries());
         Stopwatch watch(plan.timed);
         allocating(Area::ordering, [&] { check_pattern(matrix.rows, is_symmetric(plan.type)); });
         const Preprocessing found = preprocess(matrix, plan);
