@@ -864,7 +864,7 @@ TEST(Refinement, ExpectsNoDigitsOfNumbersThatVanish)
 /// Its pivots are never replaced, and this diagonal is next to nothing.
 TEST(Refinement, TakesFewStepsWithAStructurallySymmetricMatrix)
 {
-    Problem p = random_grid(1, 10, 10, 1, 1e-16);
+    Problem p = random_grid(1, 25, 25, 1, 1e-8);
     Solver s(1);
     Vector b = random_vector(p.n), x;
     ASSERT_EQ(s.call(13, p, b, x), 0);
