@@ -122,11 +122,11 @@ inline double random_error(std::uint32_t& random)
     return (random >> 31 ? 1 : -1) * (0.5 + (random & 0xffff) * 0x1p-17);
 }
 
-/// The same in units that make the entries of all equations comparable, however small an equation is.
+/// Whether no x is useless in units that make the entries of all equations comparable, however small an equation is.
 bool are_useful_in_all(const Matrix& matrix, Product& product, const Standard& standard, bool transposed, const double* b, const double* x,
                        std::vector<Fit> fits);
 
-/// Whether what is left of each b is little in those units, too. Where each equation holds, another factor finds no better x then: this one is only
+/// Whether what is left of each b is little in such units. Where each equation holds, another factor finds no better x then: this one is only
 /// so large that its rounding errors show beside b.
 bool leave_little_in_all(const Matrix& matrix, Product& product, bool transposed, const double* b, const double* x, const std::vector<Fit>& fits);
 
