@@ -263,12 +263,18 @@ TEST(IterativeMode, RefusesWhatItCannotSolve)
         refuses(13, good.n, good, "a complex unsymmetric matrix");
         refuses(-2, -1, good, "a negative size");
     }
-    for (const int type : {1, 11}) {
+    const struct { const char* name; int type, phase, parameter, value; } wishes[] = {
+        {"transposed", 1, 13, 12, 1},          {"transposed", 11, 13, 12, 1},        {"a single step", -2, 13, 26, 1},
+        {"a short x", -2, 13, 31, 2},          {"a Schur complement", -2, 12, 38, 2}, {"no such phase", -2, 31, 0, 0},
+        {"no such phase", -2, 14, 0, 0}};
+    for (const auto& [name, type, phase, parameter, value] : wishes) {
         Problem p = grid(type, 3, 3, 1, 4);
-        std::vector<double> b(p.n, 1), x;
-        Solver s(11, 1, true);
-        s.iparm(12) = 1;
-        EXPECT_LT(s.call(13, p, b, x), 0) << type << ", transposed";
+        std::vector<double> b(p.n, 1), x(p.n, 7);
+        const std::vector<double> before = x;
+        Solver s(type == 1 ? 11 : type, 1, true);
+        if (parameter > 0) s.iparm(parameter) = value;
+        EXPECT_LT(s.call(phase, p, b, x), 0) << name;
+        EXPECT_EQ(x, before) << name;
     }
     for (const int type : {-2, 6, 11}) {
         Problem p = grid(type, 3, 3, 1, 4);
@@ -564,17 +570,18 @@ TEST(IterativeMode, UnsymmetricSystemsWithTheDefaults)
     EXPECT_LT(residual(p, x, b), 1e-6);
 }
 
-TEST(IterativeMode, SmallSystemsThatDefeatIterationsAreSolvedDirectly)
+TEST(IterativeMode, SystemsThatDefeatIterationsAreSolvedDirectly)
 {
-    constexpr int n = 1500;
-    for (const int type : {1, 11}) {
+    const struct { int type, n; std::vector<int> factors; } cases[] = {
+        {1, 1500, {7, 101, 643}}, {11, 1500, {7, 101, 643}}, {-2, 5500, {7, 101}}};     // the last one is too large for an exact factor in any case
+    for (const auto& [type, n, factors] : cases) {
         const std::vector<double> random = random_vector(7 * n);
         std::map<std::pair<int, int>, double> values;
         for (int i = 0, k = 0; i < n; ++i) {                // nothing speaks for the diagonal, and factors fill
             values[{i, i}] = random[k++] / 2;
-            for (const int factor : {7, 101, 643}) {
-                const int j = (i * factor + 29) % n;
-                values[{i, j}] = random[k++];
+            for (const int factor : factors) {
+                const int j = int(std::int64_t(i) * factor % n + 29) % n;
+                values[type == -2 && j < i ? std::pair(j, i) : std::pair(i, j)] = random[k++];
                 if (type == 1) values[{j, i}] = random[k++];
             }
         }
@@ -582,7 +589,7 @@ TEST(IterativeMode, SmallSystemsThatDefeatIterationsAreSolvedDirectly)
         for (const auto& [place, value] : values) entries.push_back({place.first, place.second, value});
         Problem p = from_entries(type, n, entries);
         std::vector<double> b = p.times(some_solution(p)), x;
-        Solver s(11, 1, true);
+        Solver s(type == 1 ? 11 : type, 1, true);
         EXPECT_EQ(s.call(13, p, b, x), 0) << type;
         EXPECT_LT(residual(p, x, b), 1e-5) << type;
     }

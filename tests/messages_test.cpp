@@ -105,10 +105,10 @@ TEST(Messages, NoSummaryOfPhasesThatDoNotExist)
     Solver s(2);
     Problem p = grid(2, 3, 3, 1, 5);
     ASSERT_EQ(s.call(12, p), 0);
-    s.iparm(32) = s.msglvl = 1;         // the iterative solver does nothing in them
+    s.iparm(32) = s.msglvl = 1;
     for (const int phase : {49, 99}) {
         const Said said = listen([&] { return s.call(phase, p); });
-        EXPECT_EQ(said.error, 0);
+        EXPECT_EQ(said.error, -1);
         EXPECT_EQ(said.output, "");
     }
 }

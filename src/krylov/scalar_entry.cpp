@@ -554,22 +554,21 @@ void IterativeSolver::go_on(const zema_pars& rules, const System<T>& A, std::spa
     }
 }
 
-/// Singular systems, above all, have solutions that no factor of ours leads to. The direct solver may do better where the matrix is small or its factor
-/// needs little memory. Returns whether it did.
+/// Singular systems, above all, have solutions that no factor of ours leads to. The direct solver may do better. Returns whether it did.
 template <class T>
 bool IterativeSolver::solve_directly(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x,
                                      Column& column)
 {
-    const bool small = call.n <= rules.min_level_size;
-    if (!call.may_change || (!small && rules.min_level_size < usual_level_size)) return false;
-    constexpr auto strong = ExactFactor<T>::Diagonal::strong;
+    const bool small = call.n <= rules.min_level_size, last = choice_.way == Way::general;
+    if (!call.may_change || !last || (!small && rules.min_level_size < usual_level_size)) return false;
     Sparse<T> own;
     const Entries<T> K = numbered(matrix_of(call), !is_whole(call.type), own);
-    const auto graph = [&] { return K.triangle ? adjacency_of_triangle(K.rows) : adjacency(K.rows); };
-    const auto exact = small ? std::make_unique<ExactFactor<T>>(K, call.threads, true, strong)
-                             : analyse_small_factor(K, graph(), rules.fill, call.threads, strong);
+    ExactFactor<T> exact(K, call.threads, true, ExactFactor<T>::Diagonal::strong);
+    const double size = rules.min_level_size, bearable = size * size / 2;           // a matrix of that size may be full
+    const double growth = double(exact.entries()) / ((K.triangle ? 2.0 : 1.0) * K.rows.entries());
+    if (!small && double(exact.entries()) > bearable && !is_small_factor(growth, rules.fill)) return false;
     std::vector<T> answer(b.size());
-    if (!exact || !exact->solve_refined(b.data(), answer.data())) return false;
+    if (!exact.solve_refined(b.data(), answer.data())) return false;
     const double residual = A.residual(answer, b);
     if (!is_accurate(rules, residual)) return false;
     std::ranges::copy(answer, x.begin());
