@@ -26,7 +26,8 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *           0 release the factor of mnum, -1 release everything; -3 version in error. -22 leaves matrices of types 2, 4 and -4 as
  *           they are, with error 0, unless they are diagonal
  *   a, ia, ja   compressed rows with columns ascending; the symmetric and Hermitian types give the upper triangle only. Diagonal
- *               entries may be missing, but each equation needs an entry somewhere
+ *               entries may be missing, but each equation needs an entry somewhere. Imaginary parts on the diagonal of Hermitian matrices
+ *               count as 0
  *   b, x        nrhs right-hand sides and solutions, one after the other. iparm(6) = 1: solutions replace b, x is not used
  *   maxfct      how many factors the handle can keep at a time, for matrices of one pattern; the analysis makes room. Mostly 1
  *   mnum        the one that this call is about, 1 .. maxfct

@@ -468,6 +468,35 @@ TEST(Driver, AnalysesTellWhatMemoryTheyTook)
         }
 }
 
+/// As rounding errors leave them there, or something else.
+TEST(Driver, ImaginaryPartsOnAHermitianDiagonalCountAsZero)
+{
+    struct Way { const char* name; std::vector<int> phases; int parameter, value; };
+    const Way ways[] = {{"at once", {13}, 8, 0}, {"step by step", {11, 22, 33}, 8, 2}, {"matched", {13, 23, 33}, 13, 1},
+                        {"with an older factor", {13, 23}, 4, 1}, {"with the determinant", {12, 33}, 33, 1}};
+    for (const int type : {4, -4})
+        for (const Problem& p : {random_grid(type, 9, 8, 1, 5), from_entries(type, 2, {{0, 0, 2}, {1, 1, 3}})})
+            for (const Way& way : ways)
+                for (const double size : {1e-17, 0.7, 1e200}) {
+                    SCOPED_TRACE(testing::Message() << "type " << type << ", n " << p.n << ", " << way.name << ", " << size);
+                    Problem real = p, other = p;
+                    for (int i = 0; i < p.n; ++i) other.a[2 * (p.ia[i] - 1) + 1] = i % 2 == 0 ? size : -size / 3;
+                    Solver solver(type), same(type);
+                    solver.iparm(way.parameter) = same.iparm(way.parameter) = way.value;
+                    Vector b = random_vector(2 * p.n), x, y;
+                    for (const int phase : way.phases) {
+                        ASSERT_EQ(solver.call(phase, real, b, x), 0);
+                        ASSERT_EQ(same.call(phase, other, b, y), 0);
+                    }
+                    EXPECT_EQ(x, y);
+                    EXPECT_EQ(solver.dparm(33), same.dparm(33));
+                }
+    Problem diagonal = from_entries(-4, 2, {{0, 0, Complex(2, 7)}, {1, 1, -4}});
+    Solver solver(-4);
+    ASSERT_EQ(solver.call(-22, diagonal), 0);
+    EXPECT_EQ(Complex(diagonal.a[0], diagonal.a[1]), 0.5);
+}
+
 /// Iterative libraries release with hardly any arguments.
 TEST(Driver, ReleasesNeedLittle)
 {

@@ -101,9 +101,10 @@ TEST(Vectors, ProductsFollowTheStorage)
 {
     // Upper triangle 2, 1+i, 3 as Hermitian and as symmetric matrix, times (1, i).
     const int n = 2, one = 1, plain = 0, threads[] = {1, 0}, ia[] = {1, 3, 4}, ja[] = {1, 2, 2};
-    const Values a = {2, 0, 1, 1, 3, 0}, x = {1, 0, 0, 1};
-    const struct { int type; Values product; } cases[] = {{-4, {1, 1, 1, 2}}, {6, {1, 1, 1, 4}}};
+    const Values x = {1, 0, 0, 1};
+    const struct { int type; double imaginary; Values product; } cases[] = {{-4, 0, {1, 1, 1, 2}}, {-4, 7, {1, 1, 1, 2}}, {6, 0, {1, 1, 1, 4}}};
     for (const auto& c : cases) {
+        const Values a = {2, c.imaginary, 1, 1, 3, 0};
         Values y(4), r(4), w(4);
         double squares = -1;
         c_amuxy_vextral_(&plain, &n, &one, &c.type, threads, ia, ja, a.data(), x.data(), y.data(), nullptr);

@@ -6,8 +6,9 @@
 #include <cstdio>
 
 #include "api/export.h"
+#include "base/error.h"
 #include "base/field.h"
-#include "sparse/rows.h"
+#include "sparse/real_diagonal.h"
 #include "vextral.h"
 
 namespace vx {
@@ -153,21 +154,31 @@ void print_range(const Kind& kind, const char* label, std::int64_t count, const 
     std::printf("[VEXTRAL]: %s min %8.2e  max %8.2e\n", label, low, high);
 }
 
-int print_statistics(const Kind& kind, int type, int n, const double* a, const int* ia, const int* ja, int count, const double* b)
+void print_statistics(const Kind& kind, const Matrix& matrix, int count, const double* b)
 {
-    if (const int code = check_matrix(kind, type, n, a, ia, ja)) return code;
-    if (const int code = check_vectors(kind, n, count, b)) return code;
-    const int entries = ia[n] - 1;
+    const int type = int(matrix.type), n = matrix.rows.n;
+    const int entries = matrix.rows.entries();
     std::printf("[VEXTRAL]: Matrix type      : %s\n", name_of(type));
     std::printf("[VEXTRAL]: Matrix dimension : %d\n", n);
     std::printf("[VEXTRAL]: Matrix non-zeros : %d\n", entries);
-    if (entries > 0) print_range(kind, "Abs. coeff. range:", entries, a);
+    if (entries > 0) print_range(kind, "Abs. coeff. range:", entries, matrix.values);
     for (int k = 0; b && k < count; ++k) {
         char label[40];
         std::snprintf(label, sizeof label, "RHS no. %d: ", k + 1);
         print_range(kind, label, n, b + std::int64_t(k) * n * kind.parts());
     }
-    return 0;
+}
+
+int check_and_print(const Kind& kind, int type, int n, const double* a, const int* ia, const int* ja, int count, const double* b)
+{
+    if (const int code = check_matrix(kind, type, n, a, ia, ja)) return code;
+    if (const int code = check_vectors(kind, n, count, b)) return code;
+    try {
+        print_statistics(kind, RealDiagonal({MatrixType(type), {n, ia, ja, 1}, a}), count, b);
+        return 0;
+    } catch (const std::bad_alloc&) {
+        return int(ErrorClass::memory);
+    }
 }
 
 } // namespace
@@ -205,14 +216,14 @@ EXPORT int vextral_chkvec_zCC(int n, int nrhs, const double* b, int* error)
 EXPORT int vextral_printstatsCC(int type, int n, const double* a, const int* ia, const int* ja, int nrhs, const double* b,
                                 int* error)
 {
-    *error = vx::print_statistics(vx::real, type, n, a, ia, ja, nrhs, b);
+    *error = vx::check_and_print(vx::real, type, n, a, ia, ja, nrhs, b);
     return 0;
 }
 
 EXPORT int vextral_printstats_zCC(int type, int n, const double* a, const int* ia, const int* ja, int nrhs, const double* b,
                                   int* error)
 {
-    *error = vx::print_statistics(vx::complex, type, n, a, ia, ja, nrhs, b);
+    *error = vx::check_and_print(vx::complex, type, n, a, ia, ja, nrhs, b);
     return 0;
 }
 

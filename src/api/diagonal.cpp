@@ -9,6 +9,7 @@
 #include "base/error.h"
 #include "base/vector.h"
 #include "solve/diagonal.h"
+#include "sparse/real_diagonal.h"
 
 namespace vx {
 
@@ -63,7 +64,8 @@ int solve_without_factor(const Request& r)
         write(outputs, r);
         return 0;
     }
-    const DiagonalCheck check = check_diagonal(r.matrix());
+    const RealDiagonal matrix(r.matrix());
+    const DiagonalCheck check = check_diagonal(matrix);
     if (!is_complex(MatrixType(r.type))) {
         outputs.positive = check.positive;
         outputs.negative = check.negative;
@@ -79,7 +81,7 @@ int solve_without_factor(const Request& r)
     if (!std::isfinite(check.log_determinant)) refuse("the matrix contains what is not a number");
     if (!r.solves()) return 0;
     double* const x = r.x ? r.x : r.b;
-    solve_diagonal(r.matrix(), transposed, r.columns, r.b, x);
+    solve_diagonal(matrix, transposed, r.columns, r.b, x);
     if (r.iparm(Parameter::solution_in_b) == 1 && x != r.b) std::copy_n(x, r.values(), r.b);
     if (!is_finite(r.values(), x)) refuse("the solution is too large");
     return 0;

@@ -27,6 +27,7 @@
 #include "solve/signs.h"
 #include "solve/singular.h"
 #include "solve/sizes.h"
+#include "sparse/real_diagonal.h"
 
 namespace vx {
 
@@ -110,14 +111,15 @@ private:
     void factorize();
     bool factorize_as_analysed();
     bool factorize_in_range(const Job& job, bool may_be_old);
-    bool is_outgrown() const;
+    bool is_outgrown();
     bool may_analyse_anew() const;
     void analyse_anew();
     void check_determinant();
     void count_solve();
     void solve();
     void iterate(const IterationMode& mode, bool old_factor);
-    std::shared_ptr<const Scaling> scaling() const;
+    std::shared_ptr<const Scaling> scaling();
+    const Matrix& matrix();
     void settle_parameters() const;
     void return_size();
     void return_memory();
@@ -126,6 +128,7 @@ private:
     double clock() const { return reports_ ? wall_seconds() : 0; }
 
     Request r_;
+    std::optional<RealDiagonal> matrix_;        // once somebody asked for it
     const bool reports_ = r_.messages != 0;
     Handle* handle_;
     Slot* slot_ = nullptr;
@@ -195,8 +198,9 @@ void Call::analyse()
     if (plan.type == MatrixType::real_symmetric && plan.matching != Plan::Matching::none && plan.schur > 0)
         dump_leading_block(r_, plan.schur);
     auto handle = allocating(Area::control, [] { return std::make_unique<Handle>(); });
-    handle->analysis = vx::analyse(r_.matrix(), plan, r_.perm);
-    if (r_.phase == 11 && is_general(plan.type) && handle->analysis->scaling) handle->matched = fingerprint(r_.matrix());
+    const bool needs_values = plan.matching != Plan::Matching::none;        // else they may be missing yet
+    handle->analysis = vx::analyse(needs_values ? matrix() : r_.matrix(), plan, r_.perm);
+    if (r_.phase == 11 && is_general(plan.type) && handle->analysis->scaling) handle->matched = fingerprint(matrix());
     handle->room = r_.factors;
     analysis_ = handle->analysis;
     handle_ = handle.release();
@@ -238,7 +242,7 @@ bool Call::factorize_as_analysed()
     const double prepared = wall_seconds();
     times_.preparation = prepared - start;
     const Job job{.analysis = analysis,
-                  .matrix = r_.matrix(),
+                  .matrix = matrix(),
                   .options = options,
                   .scaling = scaling,
                   .marks = r_.iparm(Parameter::marked_changes) > 0 ? r_.ja + analysis.entries : nullptr,
@@ -249,17 +253,17 @@ bool Call::factorize_as_analysed()
     const bool outgrown = may_be_old && is_outgrown();
     if (outgrown && may_analyse_anew()) return false;
     if (analysed_anew_) slot.unavoidable = slot.factor->summary.perturbed;
-    if (is_singular(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads))) {
+    if (is_singular(matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads))) {
         slot.factor->holds = Factor::Holds::nothing;
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot,
                       "the matrix is singular: rounding errors are all that is left of a pivot");
     }
     if (r_.iparm(Parameter::determinant) == 1) slot.determinant = determinant(analysis, *slot.factor);
-    const bool mended = mend_results(r_.matrix(), analysis, *slot.factor, slot.determinant, r_.iparm(Parameter::threads));
+    const bool mended = mend_results(matrix(), analysis, *slot.factor, slot.determinant, r_.iparm(Parameter::threads));
     slot.factor->summary.doubtful = outgrown || !mended;
-    if (analysis.plan.partial_solve > 0) slot.factor->rough = !solves_unaided(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
+    if (analysis.plan.partial_solve > 0) slot.factor->rough = !solves_unaided(matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
     if (int& replaced = slot.factor->summary.perturbed; r_.type == -2 && replaced == 0)
-        replaced = mend_inertia(r_.matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
+        replaced = mend_inertia(matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
     slot.seconds = times_.factorization = wall_seconds() - prepared;
     slot.steps = 4;
     return_size();
@@ -285,13 +289,13 @@ bool Call::factorize_in_range(const Job& job, bool may_be_old)
 }
 
 /// Whether the matching for older values costs solutions digits that matter: nobody refines them, or pivots were replaced that needn't be.
-bool Call::is_outgrown() const
+bool Call::is_outgrown()
 {
     const Factor& factor = *slot_->factor;
     const int replaced = factor.summary.perturbed;
     const bool blind = analysis_->plan.exact || !handle_->solves_see_matrix.value_or(r_.solves());
     const bool matters = replaced > 0 ? !are_alike(replaced, slot_->unavoidable) : blind;
-    return matters && factor.matrix != handle_->matched && has_lost_digits(r_.matrix(), *analysis_, factor, r_.iparm(Parameter::threads));
+    return matters && factor.matrix != handle_->matched && has_lost_digits(matrix(), *analysis_, factor, r_.iparm(Parameter::threads));
 }
 
 /// Whether nothing but this factor depends on the analysis, and nothing but the matrix is needed for another one.
@@ -310,7 +314,7 @@ void Call::analyse_anew()
     Plan plan = handle_->analysis->plan;
     plan.prefers_diagonal = false;
     slot_->factor.reset();
-    analysis_ = vx::analyse(r_.matrix(), plan, r_.perm);
+    analysis_ = vx::analyse(matrix(), plan, r_.perm);
     handle_->analysis = analysis_;
     handle_->numbered.reset();
     if (r_.analyses()) out_.operations = analysis_->operations;
@@ -322,8 +326,8 @@ void Call::check_determinant()
     const Analysis& analysis = *handle_->analysis;
     const Factor& factor = *slot_->factor;
     const bool has_matrix = may_look_at_matrix(r_) && analysis.pattern.matches(r_.matrix().rows);
-    if (factor.holds != Factor::Holds::factor || !has_matrix || fingerprint(r_.matrix()) != factor.matrix) return;
-    slot_->determinant = checked_determinant(r_.matrix(), analysis, factor, r_.iparm(Parameter::threads));
+    if (factor.holds != Factor::Holds::factor || !has_matrix || fingerprint(matrix()) != factor.matrix) return;
+    slot_->determinant = checked_determinant(matrix(), analysis, factor, r_.iparm(Parameter::threads));
 }
 
 /// Finds bounds for errors once so many solves are done that those to come are likely to make up for it.
@@ -335,7 +339,7 @@ void Call::count_solve()
     const SolveOptions options = solve_options(r_, analysis_->plan);
     if (!gives_solutions(*analysis_, options)) return;                  // others may take another factor
     if (++slot_->solves == worth && has_matrix_for_solve(r_, *analysis_, factor_->rough))
-        slot_->bounds = error_bounds(r_.matrix(), *analysis_, *factor_, options, r_.b);
+        slot_->bounds = error_bounds(matrix(), *analysis_, *factor_, options, r_.b);
     bounds_ = slot_->bounds;
 }
 
@@ -343,10 +347,13 @@ void Call::solve()
 {
     const ScopeTimer timer(times_.steps, reports_);
     const double start = clock();
-    if (r_.phase == 33 && !has_matrix_for_solve(r_, *analysis_, factor_->rough)) r_.a = nullptr;
+    if (r_.phase == 33 && !has_matrix_for_solve(r_, *analysis_, factor_->rough)) {
+        r_.a = nullptr;
+        matrix_.reset();
+    }
     RefineOptions refine = refine_options(r_);
     refine.bounds = std::move(bounds_);
-    const RefineResult result = solve_refined(r_.matrix(), *analysis_, *factor_, solve_options(r_, analysis_->plan), refine, r_.columns, r_.b,
+    const RefineResult result = solve_refined(matrix(), *analysis_, *factor_, solve_options(r_, analysis_->plan), refine, r_.columns, r_.b,
                                               r_.solution());
     times_.solve = clock() - start;
     out_.refinement_steps = result.steps;
@@ -365,7 +372,7 @@ void Call::iterate(const IterationMode& mode, bool old_factor)
     times_.iteration = 0;
     const auto solve = [&](bool old) {
         const ScopeTimer timer(times_.steps), own(times_.iteration);
-        return solve_by_iteration(r_, mode, *analysis_, *factor_, *slot_, old);
+        return solve_by_iteration(r_, matrix(), mode, *analysis_, *factor_, *slot_, old);
     };
     KrylovResult result = solve(old_factor);
     if (result.status != 0 && old_factor && !mode.patient && r_.phase != 33) {
@@ -381,25 +388,32 @@ void Call::iterate(const IterationMode& mode, bool old_factor)
     if (result.status != 0) throw Failure(ErrorClass::numerical, ErrorNumber::iteration, failed_iteration(result.report()));
 }
 
-std::shared_ptr<const Scaling> Call::scaling() const
+std::shared_ptr<const Scaling> Call::scaling()
 {
     const Analysis& analysis = *handle_->analysis;
     const bool anew = r_.phase / 10 == 2 && (r_.iparm(Parameter::pivoting) == 2 || r_.iparm(Parameter::pivoting) == 3);
     if (!anew) {
         const bool updates = r_.iparm(Parameter::marked_changes) > 0 && slot_->factor->holds == Factor::Holds::factor;
         if (updates) return slot_->factor->scaling;         // what is kept of the factor has it
-        return r_.analyses() ? analysis.scaling : adapt(analysis.scaling, r_.matrix(), analysis.plan);
+        return r_.analyses() ? analysis.scaling : adapt(analysis.scaling, matrix(), analysis.plan);
     }
     if (r_.type != 11 && r_.type != -2) {
         print_line("System error in VEXTRAL ");
         throw Failure(ErrorClass::matching, 0);
     }
     const double start = wall_seconds();
-    const auto scaling = analysis.plan.scaling ? rescale(r_.matrix(), analysis.plan) : nullptr;
+    const auto scaling = analysis.plan.scaling ? rescale(matrix(), analysis.plan) : nullptr;
     if (r_.messages != 0)
         print_line("\n[VEXTRAL 7.2] Recomputing Scaling Vector for Numerical Factorization - " +
                    std::to_string(wall_seconds() - start) + " s ");
     return scaling;
+}
+
+/// As everybody but the input check sees it.
+const Matrix& Call::matrix()
+{
+    if (!matrix_) matrix_.emplace(r_.matrix());
+    return *matrix_;
 }
 
 /// Writes back what a call makes of the threads and of a factorization in parts.

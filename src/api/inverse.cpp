@@ -13,6 +13,7 @@
 #include "base/timer.h"
 #include "inverse/entries.h"
 #include "solve/diagonal.h"
+#include "sparse/real_diagonal.h"
 
 namespace vx {
 
@@ -76,9 +77,13 @@ int invert(const Request& r)
     check_array(r.a, "a");
     if (!has_known_size(r, handle)) refuse("the factor to invert belongs to another matrix");
     if (has_diagonal_shape(r.matrix())) {
-        const DiagonalCheck check = check_diagonal(r.matrix());
-        if (check.error == 0) invert_diagonal(r.matrix(), r.a);
-        return check.error;
+        const RealDiagonal real(r.matrix());
+        const Matrix& matrix = real;
+        const DiagonalCheck check = check_diagonal(matrix);
+        if (check.error != 0) return check.error;
+        std::copy_n(matrix.values, r.n * parts(matrix.type), r.a);
+        invert_diagonal(matrix, r.a);
+        return 0;
     }
     dump_matrix(r);
     const MatrixType type = r.matrix().type;

@@ -40,8 +40,8 @@ bool IterationMode::keeps_factor(const Request& request, const Analysis& analysi
     return request.iparm(Parameter::determinant) != 1 && gives_solutions(analysis, solve_options(request, analysis.plan));
 }
 
-KrylovResult solve_by_iteration(const Request& r, const IterationMode& mode, const Analysis& analysis, const Factor& factor, Slot& slot,
-                                bool old_factor)
+KrylovResult solve_by_iteration(const Request& r, const Matrix& matrix, const IterationMode& mode, const Analysis& analysis, const Factor& factor,
+                                Slot& slot, bool old_factor)
 {
     const SolveOptions options = solve_options(r, analysis.plan);
     const auto solve = [&](const double* in, double* out) { vx::solve(analysis, factor, options, r.columns, in, out); };
@@ -61,7 +61,7 @@ KrylovResult solve_by_iteration(const Request& r, const IterationMode& mode, con
         krylov.checkpoint = steps / 2 + 1;
     }
 
-    Product product(r.matrix(), options.transposed, options.threads);
+    Product product(matrix, options.transposed, options.threads);
     const auto multiply = [&](const double* in, double* out) { product.multiply(r.columns, in, out); };
     KrylovResult result;
     std::vector<Fit> fits(r.columns);

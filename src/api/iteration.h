@@ -20,7 +20,7 @@ struct IterationMode {
 };
 
 /// Solves by iteration. Without success the next call that can factorizes. old_factor: a factorization could take its place.
-KrylovResult solve_by_iteration(const Request& request, const IterationMode& mode, const Analysis& analysis, const Factor& factor, Slot& slot,
-                                bool old_factor);
+KrylovResult solve_by_iteration(const Request& request, const Matrix& matrix, const IterationMode& mode, const Analysis& analysis, const Factor& factor,
+                                Slot& slot, bool old_factor);
 
 } // namespace vx

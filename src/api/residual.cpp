@@ -8,6 +8,7 @@
 #include "base/threads.h"
 #include "base/vector.h"
 #include "sparse/product.h"
+#include "sparse/real_diagonal.h"
 #include "vextral.h"
 #include "vextral_services.h"
 
@@ -45,7 +46,8 @@ Norms measure(bool complex, int type, const Rows& rows, const double* a, const d
     if (rows.n < 1) return {};
     const std::int64_t count = std::int64_t(rows.n) * (complex ? 2 : 1);
     if (is_of_kind(type, complex)) {
-        Product({MatrixType(plain(type)), rows, a}, is_transposed(type), allowed_threads()).multiply(1, x, y);
+        const RealDiagonal matrix({MatrixType(plain(type)), rows, a});
+        Product(matrix, is_transposed(type), allowed_threads()).multiply(1, x, y);
     } else {
         for_each_index(count, [=](std::int64_t i) { y[i] = 0; });
     }

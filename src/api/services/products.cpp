@@ -8,6 +8,7 @@
 #include "api/export.h"
 #include "api/services/succeeds.h"
 #include "base/vector.h"
+#include "sparse/real_diagonal.h"
 #include "vextral_services.h"
 
 namespace vx {
@@ -27,9 +28,12 @@ struct Arguments {
     const double* a;
 };
 
-Product product(const Arguments& g, bool complex)
+/// work(product) with the matrix.
+template <class Work> void with_product(const Arguments& g, bool complex, Work&& work)
 {
-    return Product({storage(*g.type, complex), {*g.n, g.ia, g.ja, 1}, g.a}, *g.transposed != 0, *g.threads);
+    const RealDiagonal matrix({storage(*g.type, complex), {*g.n, g.ia, g.ja, 1}, g.a});
+    Product product(matrix, *g.transposed != 0, *g.threads);
+    work(product);
 }
 
 /// Fills the result of a product that found no memory: nobody shall take it for one.
@@ -41,7 +45,7 @@ void spoil(const Arguments& g, bool complex, double* y)
 void multiply(const Arguments& g, bool complex, const double* x, double* y)
 {
     if (*g.n < 1) return;
-    if (!succeeds([&] { product(g, complex).multiply(*g.columns, x, y); })) spoil(g, complex, y);
+    if (!succeeds([&] { with_product(g, complex, [&](Product& product) { product.multiply(*g.columns, x, y); }); })) spoil(g, complex, y);
 }
 
 /// r := b - op(A) · x, for symmetric storage also in w; squares: their sum.
@@ -49,7 +53,7 @@ void residual(const Arguments& g, bool complex, const double* x, double* r, cons
 {
     *squares = 0;
     if (*g.n < 1) return;
-    if (!succeeds([&] { product(g, complex).residual(*g.columns, x, b, r); })) spoil(g, complex, r);
+    if (!succeeds([&] { with_product(g, complex, [&](Product& product) { product.residual(*g.columns, x, b, r); }); })) spoil(g, complex, r);
     const std::int64_t count = std::int64_t(*g.n) * *g.columns * (complex ? 2 : 1);
     *squares = square_norm(count, r);
     if (*g.type % 2 == 0) std::copy_n(r, count, w);
