@@ -265,26 +265,29 @@ TEST_F(Inverse, OfDiagonalBlocksIsExported)
         }
 }
 
-/// Large blocks have nothing between them in the factor; the exported entries still know of each other.
-TEST_F(Inverse, OfLargeDiagonalBlocksIsExported)
+/// Also where L has no place for the inverse, between large blocks, or where small pivots have led to another factor.
+TEST_F(Inverse, IsExportedWhateverItCameFrom)
 {
-    Problem p = chain_of_grids(11, 4, 3);
-    Solver solver(11);
-    solver.iparm(13) = solver.iparm(11) = 0;
-    ASSERT_EQ(solver.call(12, p), 0);
-    const Problem original = p;
-    ASSERT_EQ(solver.call(-22, p), 0);
-    Values inverse(solver.iparm(18));
-    Indices start(p.n + 1), row(solver.iparm(18)), perm(p.n);
-    vextral_get_inverse_factor_csc(solver.pt.data(), inverse.data(), start.data(), row.data(), perm.data(), 1);
-    ASSERT_GT(start[p.n], p.n);
-    for (int j = 0; j < p.n; ++j) {
-        Problem again = original;
-        Values unit(p.n), x;
-        unit[perm[j] - 1] = 1;
-        Solver other(11);
-        ASSERT_EQ(other.call(13, again, unit, x), 0);
-        for (int k = start[j]; k < start[j + 1]; ++k) EXPECT_NEAR(inverse[k], x[perm[row[k] - 1] - 1], 1e-14) << row[k] << ", " << j + 1;
+    const Problem problems[] = {chain_of_grids(11, 4, 3), grid(-2, 12, 13, 1, 1e-6), grid(11, 12, 13, 1, 1e-6), grid(1, 12, 13, 1, 1e-4)};
+    for (const Problem& original : problems) {
+        SCOPED_TRACE(testing::Message() << "type " << original.type << ", n = " << original.n);
+        Problem p = original;
+        Solver solver(p.type);
+        solver.iparm(13) = solver.iparm(11) = 0;
+        ASSERT_EQ(solver.call(12, p), 0);
+        ASSERT_EQ(solver.call(-22, p), 0);
+        Values inverse(solver.iparm(18));
+        Indices start(p.n + 1), row(solver.iparm(18)), perm(p.n);
+        vextral_get_inverse_factor_csc(solver.pt.data(), inverse.data(), start.data(), row.data(), perm.data(), 1);
+        ASSERT_GT(start[p.n], p.n);
+        for (int j = 0; j < p.n; ++j) {
+            Problem again = original;
+            Values unit(p.n), x;
+            unit[perm[j] - 1] = 1;
+            Solver other(p.type);
+            ASSERT_EQ(other.call(13, again, unit, x), 0);
+            for (int k = start[j]; k < start[j + 1]; ++k) ASSERT_NEAR(inverse[k], x[perm[row[k] - 1] - 1], 1e-10) << row[k] << ", " << j + 1;
+        }
     }
 }
 

@@ -11,6 +11,7 @@
 #include "api/numbering.h"
 #include "base/error.h"
 #include "inverse/columns.h"
+#include "inverse/entries.h"
 #include "vextral.h"
 
 namespace vx {
@@ -30,12 +31,24 @@ Stored stored(const void* pt, int number)
     return {handle->analysis.get(), handle->has_factor(number) ? handle->slots.at(number).factor.get() : nullptr};
 }
 
+/// The same where the factor had to go for that of the inverse.
+Stored stored_inverse(const void* pt, int number)
+{
+    Stored result = stored(pt, number);
+    if (!result.analysis || result.factor) return result;
+    const auto& slots = handle_of(static_cast<const std::uintptr_t*>(pt))->slots;
+    const auto slot = slots.find(number);
+    if (slot != slots.end() && slot->second.factor && slot->second.factor->inverted) result.factor = slot->second.factor.get();
+    return result;
+}
+
 bool fits(const Analysis& analysis) { return lower_entries(analysis) < std::numeric_limits<int>::max(); }
 
 /// L with ones on its diagonal, which goes to d.
 template <class T> void split_factor(const Stored& s, int* start, int* row, T* l, T* d)
 {
-    copy_columns(*s.analysis, *s.factor, 1, start, row, l);
+    copy_structure(*s.analysis, 1, start, row);
+    copy_values(*s.analysis, *s.factor, l);
     for (int j = 0; j < s.analysis->n; ++j) d[j] = std::exchange(l[start[j] - 1], T(1));
 }
 
@@ -103,7 +116,7 @@ EXPORT void vextral_get_factor_csc(const void* pt, void* l, int* start, int* row
 
 EXPORT void vextral_get_inverse_factor_csc(const void* pt, double* values, int* start, int* row, int* perm, int mnum)
 {
-    const Stored from = stored(pt, mnum);
+    const Stored from = stored_inverse(pt, mnum);
     if (!from.factor || is_complex(from.factor->type) || !fits(*from.analysis)) return;
     if (error_word(ErrorClass::memory, [&] { copy_inverse(*from.analysis, *from.factor, start, row, values); }) != 0) return;
     write_from_1(from.analysis->perm, perm);

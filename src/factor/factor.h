@@ -42,6 +42,7 @@ struct Determinant {
 
 class EntryTargets;
 struct SecondFactor;
+struct InvertedMatrix;
 
 /// What a second factor did for a matrix, in case that the next one is like it.
 struct Lesson {
@@ -83,6 +84,7 @@ struct Factor {
     double largest = 0;                     // modulus among them, for types without matching
     std::shared_ptr<Reserve> reserve;       // null: hardly any solve would need it
     std::shared_ptr<const SecondFactor> beside_schur;   // that a better Schur complement came from: solves beside it use that one
+    std::shared_ptr<const InvertedMatrix> inverted;     // from another factor, for which this one had to go; it holds nothing then
     std::shared_ptr<const Analysis> better;  // of the second factor that an earlier one's determinant or Schur complement came from
     bool rough = false;                     // solves for some equations have to look whether they are right; never set where all are whole
     int unmended = 0;                       // pivots that were replaced in an earlier one that no second factor could mend

@@ -158,6 +158,7 @@ void factorize(const Job& job, Factor& factor)
     const Lesson lesson = factor.reserve ? factor.reserve->next : Lesson();
     factor.reserve.reset();
     factor.beside_schur.reset();
+    factor.inverted.reset();
     factor.type = type;
     factor.options = job.options;
     factor.scaling = scaling;
