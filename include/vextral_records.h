@@ -217,12 +217,14 @@ void ZEMAVXTR_smat_unsym_reordering_mps(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *p
 
 /* Orders the n equations of an upper triangle so that 2x2 pivots stand side by side. match: on entry the row matched to each
  * column, on return the equation at each position. sym_perm_1x1_pivots: the positions of the 1x1 pivots. method: as iparm(2).
- * ddist: room for nparts pairs, gets first and last position of the ndom parts that do not touch each other. Separators are
- * not marked: marklevels becomes 1 and the n words of sepmarks 0. Returns 1, or 0 without memory. sym_perm_1x1_pivots != NULL */
+ * ddist: room for nparts pairs, gets first and last position of the ndom parts that do not touch each other. With method 2,
+ * parallel = 0 and marklevels > 1, sepmarks is -1 at the positions of the first separators, one level for each doubling of
+ * marklevels, and 0 elsewhere; if there are not as many parts as asked for, fewer are returned. In all other cases nothing is
+ * marked, and marklevels becomes 1. Returns 1, or 0 without memory. sym_perm_1x1_pivots != NULL */
 int ZEMAVXTR_mps_sym_vextral(int n, const int *ia, const int *ja, const double *a, int method, const int *nparts, int *match,
                              ZEMAVXTR_bitvec *sym_perm_1x1_pivots, int *ndom, int *ddist, const int *parallel, int *marklevels,
                              int *sepmarks);
-/* The same on all equations, not on pairs: match becomes the order, partners side by side where that pays. */
+/* The same on all equations, not on pairs: match becomes the order, partners side by side where that pays. sepmarks goes by equation. */
 int ZEMAVXTR_mps_sym_2(int n, const int *ia, const int *ja, const double *a, int method, const int *nparts, int *match, int *ndom,
                        int *ddist, const int *parallel, int *marklevels, int *sepmarks);
 /* The structure of a triangle, enlarged so that both rows of each pair have the same columns. order and flags: match and
@@ -240,7 +242,7 @@ void ZEMAVXTR_smat_equilibrate_ts(const ZEMAVXTR_smat *A, double *s);
 unsigned ZEMAVXTR_smat_guess_constraint_size(const ZEMAVXTR_smat *A);
 
 /* Orderings of the graph of A + A^T. perm gets the new position of each row, ddist as above (n: its length). perm != NULL,
- * perm->n == A->m, ddist != NULL, (ddist->n & 1) == 0 */
+ * perm->n == A->m, ddist != NULL, (ddist->n & 1) == 0. marklevels as above; sepmarks goes by row of A */
 void ZEMAVXTR_smat_reordering_gepmmd(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *perm);
 void ZEMAVXTR_smat_reordering_gepcmd(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *perm, int ndomains);
 void ZEMAVXTR_smat_reordering_amd(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *perm);

@@ -366,8 +366,9 @@ void METIS41VEXTRAL_NodeND_vextral(const int* nvtxs, const int* xadj, const int*
 void METIS41VEXTRAL_NodeND_vextral_sep(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag,
                                        const int* options, int* perm, int* iperm, int* nparts, int* domain_ranges, int* ndom,
                                        int* status, int* marklevels, int* isep);
-/* The same on all threads, without marks; at most 128 domains, and no vertex comes last for its neighbours. The other form takes
- * three more arguments, which are not used. */
+/* The same on all threads, without marks; at most 128 domains, and no vertex comes last for its neighbours. The other form is told
+ * how to order parts of up to mmd_switch vertices, with small_part_order = 0 by reverse Cuthill-McKee, else by degree, and how many
+ * times its share one side of a separator may weigh: imbalance, from 1 to 1.9. The first one takes 1, 200 and 1.1. */
 void METIS41PARALLELVEXTRAL_NodeND_vextral(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag,
                                            const int* options, int* perm, int* iperm, const int* nparts, int* domain_ranges,
                                            int* ndom, int* error);
@@ -716,7 +717,7 @@ void cmd_vextral_(const int *n, const int *xadj, const int *adjncy, int *invp, i
 void ixddecomp_(const int *parts, const int *n, int *nint, const int *xadj, const int *adjncy, int *perm, int *invp, int *work,
                 int *cut);
 
-/* The dissection of METIS41VEXTRAL_NodeND; the last three arguments have no effect. */
+/* The dissection of METIS41VEXTRAL_NodeND, with the last three arguments of METIS41PARALLELVEXTRAL_NodeND_vextral_ord. */
 void METIS41PARALLELVEXTRAL_NodeND_ord(const int *nvtxs, const int *xadj, const int *adjncy, const int *numflag,
                                        const int *options, int *perm, int *iperm, int small_part_order, int mmd_switch,
                                        float imbalance);
@@ -724,7 +725,7 @@ void METIS41PARALLELVEXTRAL_NodeND_ord(const int *nvtxs, const int *xadj, const 
 /* Reverse Cuthill-McKee; perm(k) is the vertex at position k. Numbered from 0, like all that follows. */
 void metis_rcm_impl(int n, const int *xadj, const int *adjncy, int *perm);
 
-/* Both directions of every edge, without loops. sym_adjncy has room for twice as many. */
+/* Both directions of every edge, without loops, neighbours ascending. sym_adjncy has room for twice as many. */
 void METIS41VEXTRAL_MakeSymmetric(int n, const int *xadj, const int *adjncy, int *sym_xadj, int *sym_adjncy);
 
 /* From numbers that start at 1 to such that start at 0 and, with an order, back. Vertices with isep(v) = -1 get negative
@@ -742,8 +743,8 @@ void METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSepC(const int *n, int 
  * cover has room for b vertices. The others are steps of it. mate[v]: the partner of v or -1. Augment looks for a path from
  * column start to a row without partner, over rows with flag 1 and the levels maxlevel, maxlevel-1 .. 0, and exchanges the
  * partners along it; 1: there was one. Decompose makes the cover when mate has as many pairs as possible. ColDFS and RowDFS write
- * what alternating paths from root reach into classes: 3 for rows and 6 for columns, RowDFS 4 for columns and 1 for rows. code: 0
- * when root is on the side where such paths begin, rows for ColDFS and columns for RowDFS. */
+ * what alternating paths from root reach into classes: 3 for rows and 6 for columns, RowDFS 4 for columns and 1 for rows. code: 10
+ * when root is a row, 20 when it is a column; such paths begin at rows for ColDFS and at columns for RowDFS. */
 void METIS41PARALLELVEXTRAL_MinCover(const int *bxadj, const int *badjncy, int a, int b, int *cover, int *csize);
 int METIS41PARALLELVEXTRAL_MinCover_Augment(const int *bxadj, const int *badjncy, int start, int *mate, int *flag, int *level,
                                             int maxlevel);

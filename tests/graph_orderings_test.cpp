@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstdint>
 #include <cstdlib>
+#include <ctime>
 #include <numeric>
+#include <random>
 #include <set>
 
 #include "support/graphs.h"
@@ -16,7 +19,16 @@ using namespace vx::test;
 
 namespace {
 
-constexpr int defaults[8] = {};
+constexpr int defaults[9] = {};
+
+Pattern random_graph(int n, int edges)
+{
+    std::mt19937 random(5);
+    std::set<std::pair<int, int>> pairs;
+    while (int(pairs.size()) < edges)
+        if (const int a = int(random() % n), b = int(random() % n); a < b) pairs.insert({a, b});
+    return from_edges(n, {pairs.begin(), pairs.end()});
+}
 
 /// A graph and what a dissection makes of it.
 struct Dissected {
@@ -315,6 +327,52 @@ TEST(GraphOrderings, MinimumDegree)
     EXPECT_EQ(control[0], 10);
     EXPECT_EQ(amdvextral_order_(&graph.n, graph.start.data(), graph.index.data(), perm.data(), control, info), 0);
     expect_valid(graph, {perm, {}, 0, {}}, 0);
+}
+
+TEST(GraphOrderings, SmallPartsAndImbalanceAreTheCallers)
+{
+    const auto ordered = [](const Pattern& graph, int small_part_order, int mmd_switch, float imbalance) {
+        Dissected d(graph, 0, 4);
+        METIS41PARALLELVEXTRAL_NodeND_vextral_ord(&d.n, d.xadj.data(), d.adjncy.data(), &d.base, defaults, d.perm.data(), d.iperm.data(), &d.nparts,
+                                                  d.ranges.data(), &d.ndom, &small_part_order, &mmd_switch, &d.status, &imbalance);
+        EXPECT_EQ(d.status, 0);
+        expect_valid(graph, d.ordering(), 4);
+        Dissected plain(graph, 0, 1);
+        METIS41PARALLELVEXTRAL_NodeND_ord(&d.n, d.xadj.data(), d.adjncy.data(), &d.base, defaults, plain.perm.data(), plain.iperm.data(),
+                                          small_part_order, mmd_switch, imbalance);
+        plain.ndom = 0;
+        expect_valid(graph, plain.ordering(), 0);
+        return std::pair(d.perm, plain.perm);
+    };
+    const struct { const char* name; int small_part_order, mmd_switch; float imbalance; } cases[] = {
+        {"by levels", 0, 200, 1.1f}, {"smaller parts", 1, 50, 1.1f}, {"larger parts", 1, 100000, 1.1f}, {"no small parts", 1, -1, 1.1f},
+        {"more room", 1, 200, 1.6f}, {"all room", 1, 5, INFINITY}, {"no room", 0, 0, 0}, {"no number", 0, 3, NAN},
+    };
+    const Pattern network = random_graph(3000, 4500);
+    const auto usual = ordered(network, 1, 200, 1.1f);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto other = ordered(network, c.small_part_order, c.mmd_switch, c.imbalance);
+        EXPECT_NE(other.first, usual.first);
+        EXPECT_NE(other.second, usual.second);
+        for (const auto& kind : every_kind_of_graph()) ordered(kind.graph, c.small_part_order, c.mmd_switch, c.imbalance);
+    }
+}
+
+TEST(GraphOrderings, ReverseCuthillMckeeGoesFromComponentToComponent)
+{
+    // Vertex 5 alone, 0 and 4, then 1 with its neighbours 2 and 3.
+    const Pattern graph = from_edges(6, {{0, 4}, {1, 2}, {1, 3}});
+    std::vector<int> perm(6);
+    metis_rcm_impl(6, graph.start.data(), graph.index.data(), perm.data());
+    EXPECT_EQ(perm, (std::vector{3, 2, 1, 4, 0, 5}));
+
+    const Pattern many = paths(200000, 2);
+    perm.resize(many.n);
+    const std::clock_t start = std::clock();
+    metis_rcm_impl(many.n, many.start.data(), many.index.data(), perm.data());
+    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 5) << "each component looks at all vertices";
+    expect_valid(many, {perm, {}, 0, {}}, 0);
 }
 
 TEST(GraphOrderings, SixtyFourBitIntegers)

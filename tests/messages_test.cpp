@@ -137,6 +137,18 @@ TEST(Messages, AMatrixThatIsNotPositiveDefiniteIsNamed)
                            "\n================  VEXTRAL: solving a symm. posit. def. system  ================\n");
 }
 
+TEST(Messages, ASingularMatrixIsBlamedOnNoIteration)
+{
+    Solver s(11);
+    Problem p = dense(11, 3, {1, 2, 0, 2, 4, 0, 0, 0, 5});
+    std::vector<double> b{1, 1, 1}, x;
+    s.msglvl = 1;
+    const Said said = listen([&] { return s.call(13, p, b, x); });
+    EXPECT_EQ(said.error, -4);
+    EXPECT_NE(said.errors.find("zero pivot"), std::string::npos) << said.errors;
+    EXPECT_EQ(said.errors.find("cgs"), std::string::npos) << said.errors;
+}
+
 TEST(Messages, TheSummaryTellsWhatWasDone)
 {
     Solver s(-2);
@@ -187,11 +199,15 @@ TEST(Messages, PrintersServeOtherPrograms)
         const int length = 80, two = 2, numbers[] = {3, 4};
         const double values[] = {5, 1.23e-6};
         print_ci_(&length, "%d of %d", &two, numbers);
+        const int three = 3;
+        const double more[] = {5, 1e-6, 10.2};
         wr_test_cgs_("('[VEXTRAL] cgs-iteration:',f4.0,e12.3)", &two, values, &two);
+        wr_test_cgs_("('cg:',f4.0,2e12.3)", &three, more, &two);
+        wr_test_cgs_("('cg:',f4.0,2e12.3)", &two, more, &two);
         return 0;
     });
     EXPECT_EQ(said.errors, "3 of 4\n");
-    EXPECT_EQ(said.output, "[VEXTRAL] cgs-iteration:  5.   0.123E-05\n");
+    EXPECT_EQ(said.output, "[VEXTRAL] cgs-iteration:  5.   0.123E-05\ncg:  5.   0.100E-05   0.102E+02\ncg:  5.   0.100E-05\n");
 
     const struct { std::string field, text; } cases[] = {{std::string(80, ' '), ""}, {"two words  ", "two words"}};
     for (const auto& c : cases) {

@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <memory>
+#include <numeric>
 #include <string>
 
 #include "support/near.h"
@@ -467,6 +468,69 @@ TEST(MatchingServices, OrderGraphs)
             EXPECT_TRUE(domain_of(i) == domain_of(i + 1) || domain_of(i) == -1 || domain_of(i + 1) == -1);
         }
         EXPECT_EQ(marks, std::vector(1000, 0));
+    }
+}
+
+/// A grid with 4 domains asked for. Every second pair of neighbours in the first rows is a pivot of two.
+TEST(MatchingServices, DissectionsTellDomainsAndMarkSeparators)
+{
+    constexpr int side = 60, n = side * side;
+    std::vector<int> ia{0}, ja;
+    for (int i = 0; i < n; ++i) {
+        ja.push_back(i);
+        if (i % side < side - 1) ja.push_back(i + 1);
+        if (i + side < n) ja.push_back(i + side);
+        ia.push_back(int(ja.size()));
+    }
+    std::vector<double> a(ja.size(), 1.0);
+    for (int i = 0; i < 20 * side; ++i) a[ia[i]] = 0;
+    const Sparse A = matrix(n, true, {ia.begin(), ia.end()}, {ja.begin(), ja.end()}, a);
+    enum Way { record, pairs, equations };
+    const struct { Way way; int method, parallel, levels, levels_after; bool marked; } cases[] = {
+        {record, 2, 0, 2, 2, true}, {record, 2, 0, 4, 4, true}, {record, 2, 0, 1, 1, false}, {record, 2, 1, 2, 1, false}, {record, 3, 0, 2, 1, false},
+        {pairs, 2, 0, 2, 2, true}, {pairs, 2, 0, 4, 4, true}, {pairs, 2, 1, 2, 1, false}, {pairs, 3, 0, 2, 1, false},
+        {equations, 2, 0, 2, 2, true}, {equations, 2, 0, 1, 1, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "way " << c.way << ", method " << c.method << ", parallel " << c.parallel << ", levels " << c.levels);
+        const int parts = 4;
+        int domains = 0, levels = c.levels;
+        std::vector<int> match(n), ranges(8), marks(n, 7), position(n);
+        std::iota(match.begin(), match.end(), 0);
+        for (int i = 0; i < 20 * side; i += 2) std::swap(match[i], match[i + 1]);
+        const Bits single(ZEMAVXTR_bitvec_new(n), ZEMAVXTR_bitvec_free);
+        if (c.way == record) {
+            const Permutation perm = permutation(match), ddist = permutation(ranges);
+            (c.method == 2 ? ZEMAVXTR_smat_reordering_metis_ddist : smat_reordering_metis51_ddist)(A.get(), perm.get(), parts, ddist.get(), c.parallel,
+                                                                                                    &levels, marks.data());
+            std::copy_n(ddist->p, 8, ranges.begin());
+            domains = int(ddist->n) / 2;
+            position.assign(perm->p, perm->p + n);
+        } else {
+            if (c.way == pairs) ZEMAVXTR_mps_sym_vextral(n, ia.data(), ja.data(), a.data(), c.method, &parts, match.data(), single.get(), &domains, ranges.data(), &c.parallel, &levels, marks.data());
+            else ZEMAVXTR_mps_sym_2(n, ia.data(), ja.data(), a.data(), c.method, &parts, match.data(), &domains, ranges.data(), &c.parallel, &levels, marks.data());
+            for (int k = 0; k < n; ++k) position[match[k]] = k;
+        }
+        EXPECT_EQ(domains, 4);
+        EXPECT_EQ(levels, c.levels_after);
+        int covered = 0, marked = 0;
+        std::vector<int> domain(n, -1);
+        for (int d = 0; d < domains; ++d)
+            for (int k = ranges[2 * d]; k <= ranges[2 * d + 1]; ++k) domain[k] = d, ++covered;
+        EXPECT_GT(covered, 0.9 * n);
+        const auto is_marked = [&](int v) { return marks[c.way == pairs ? position[v] : v] == -1; };
+        for (int v = 0; v < n; ++v) {
+            ASSERT_TRUE(is_marked(v) || marks[c.way == pairs ? position[v] : v] == 0);
+            marked += is_marked(v);
+            if (is_marked(v) && c.way != equations) { EXPECT_EQ(domain[position[v]], -1); }
+            for (int k = ia[v]; k < ia[v + 1] && c.way != equations; ++k) {
+                const int one = domain[position[v]], other = domain[position[ja[k]]];
+                ASSERT_TRUE(one == other || one < 0 || other < 0);
+                if (c.marked && one / 2 != other / 2 && one >= 0 && other >= 0) FAIL() << "halves touch";
+            }
+        }
+        EXPECT_EQ(marked > 0, c.marked);
+        EXPECT_LT(marked, 0.1 * n);
     }
 }
 

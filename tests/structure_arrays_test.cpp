@@ -145,6 +145,45 @@ TEST(StructureArrays, CoversOfLongPathsAreFound)
     EXPECT_EQ(size, rows);
 }
 
+TEST(StructureArrays, WalksTellWhereAlternatingPathsLead)
+{
+    // Rows 0 and 1, columns 2 and 3. Row 0 has column 2 for a partner, which row 1 would like to have, too.
+    const Ints start{0, 2, 3, 5, 6}, neighbour{2, 3, 2, 0, 1, 0}, mate{2, -1, 0, -1};
+    const struct { decltype(&METIS41PARALLELVEXTRAL_MinCover_ColDFS) walk; int root, code; Ints classes; } cases[] = {
+        {METIS41PARALLELVEXTRAL_MinCover_ColDFS, 1, 10, {3, 3, 6, 6}}, {METIS41PARALLELVEXTRAL_MinCover_ColDFS, 2, 20, {3, 2, 6, 6}},
+        {METIS41PARALLELVEXTRAL_MinCover_RowDFS, 3, 20, {1, 1, 4, 4}}, {METIS41PARALLELVEXTRAL_MinCover_RowDFS, 1, 10, {2, 1, 5, 5}},
+    };
+    for (const auto& c : cases) {
+        Ints classes{2, 2, 5, 5};
+        c.walk(start.data(), neighbour.data(), c.root, mate.data(), classes.data(), c.code);
+        EXPECT_EQ(classes, c.classes) << c.root << ", " << c.code;
+    }
+}
+
+TEST(StructureArrays, GraphsAreSortedAndMarkedByVertex)
+{
+    const Ints start{0, 1, 1, 3}, column{1, 0, 2};              // entries (0, 1), (2, 0) and (2, 2)
+    Ints xadj(4), adjncy(4);
+    METIS41VEXTRAL_MakeSymmetric(3, start.data(), column.data(), xadj.data(), adjncy.data());
+    EXPECT_EQ(xadj, (Ints{0, 2, 3, 4}));
+    EXPECT_EQ(adjncy, (Ints{1, 2, 0, 0}));
+
+    const int n = 3;
+    const struct { decltype(&METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSep) renumber; Ints marks, perm, iperm; } cases[] = {
+        {METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSep, {0, -1, 0}, {3, 1, -2}, {2, -3, 1}},
+        {METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSep, {-1, -1, 0}, {3, -1, -2}, {-2, -3, 1}},
+        {METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSepC, {-1, -1, 0}, {3, -3, -2}, {-3, -3, 1}},
+    };
+    for (const auto& c : cases) {
+        Ints ia = xadj, ja = adjncy, perm{2, 0, 1}, iperm{1, 2, 0};
+        c.renumber(&n, ia.data(), ja.data(), c.marks.data(), perm.data(), iperm.data());
+        EXPECT_EQ(perm, c.perm);
+        EXPECT_EQ(iperm, c.iperm);
+        EXPECT_EQ(ia, (Ints{1, 3, 4, 5}));
+        EXPECT_EQ(ja, (Ints{2, 3, 1, 1}));
+    }
+}
+
 TEST(StructureArrays, AssignmentsHaveTheLargestSum)
 {
     std::mt19937 random(4);

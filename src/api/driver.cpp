@@ -362,8 +362,7 @@ void Call::solve()
     if (result.diverged && factor_->reserve && factor_->reserve->lacks_memory) throw Failure(Area::factor);
     if (result.diverged)
         throw Failure(ErrorClass::numerical, ErrorNumber::refinement,
-                      "iterative refinement contraction rate greater 0.9,\n[VEXTRAL] *** error vextral: " +
-                      (result.status < 0 ? failed_iteration(result.status) : unfit_pivot(r_)));
+                      "iterative refinement contraction rate greater 0.9,\n[VEXTRAL] *** error vextral: " + unfit_pivot(r_));
 }
 
 /// A factor that proves too old is replaced once.

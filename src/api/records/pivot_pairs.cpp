@@ -8,60 +8,98 @@
 #include <span>
 #include <vector>
 
+#include "api/domains.h"
 #include "api/export.h"
 #include "api/records/matrices.h"
 #include "api/records/records.h"
 #include "base/threads.h"
+#include "order/groups.h"
 #include "order/ordering.h"
 #include "order/pairing.h"
 #include "order/preprocess.h"
 #include "sparse/adjacency.h"
 #include "sparse/permutation.h"
-#include "symbolic/structure.h"
 #include "vextral_records.h"
 
 using vx::Pattern, vx::Plan, vx::Range, vx::rows_of;
 
 namespace {
 
-/// Pairs of first and last positions; returns how many there are.
-int write_domains(std::span<const Range> domains, int n, int* ddist)
-{
-    const Range whole{0, n - 1};
-    if (domains.empty()) domains = {&whole, 1};
-    for (const Range& domain : domains) {
-        *ddist++ = domain.first;
-        *ddist++ = domain.last;
-    }
-    return int(domains.size());
-}
-
-/// How many to ask for when there is room for so many: dissections round them up to a power of 2.
+/// How many domains to ask for when there is room for so many: dissections round them up to a power of 2.
 int domains_for(int room) { return int(std::bit_floor(unsigned(std::max(room, 1)))); }
 
-/// perm gets the new position of each row; when the ordering fails, the rows stay where they are.
-std::vector<Range> order(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, Plan::Method method, int domains = 1, bool parallel = false)
+/// An ordering and, see api/domains.h, what callers want to know of it. Only our own dissection on one thread marks separators.
+struct Wish {
+    Wish(Plan::Method method, int domains = 1, bool parallel = false, int marklevels = 1)
+        : method(method), domains(domains), parallel(parallel), marklevels(method == Plan::Method::dissection && !parallel ? marklevels : 1)
+    {
+    }
+
+    Plan::Method method;
+    int domains;
+    bool parallel;
+    int marklevels;
+};
+
+vx::Ordering order(const Pattern& graph, std::span<const int> weight, const Wish& wish)
+{
+    const int domains = wish.marklevels > 1 ? vx::domains_to_find(wish.domains, wish.marklevels) : wish.domains;
+    return vx::order(graph, weight, {.method = wish.method, .parallel = wish.parallel, .domains = domains,
+                                     .threads = wish.parallel ? vx::allowed_threads() : 1});
+}
+
+/// Writes the domains as pairs of first and last positions; returns how many there are. marklevels becomes 1 where nothing is marked. mark(k):
+/// a separator that is to be marked has position k. Without memory nothing is written.
+template <class Mark> int tell(const vx::Ordering& found, Wish wish, int* ddist, int& marklevels, Mark&& mark)
+{
+    vx::Domains domains{found.domains, {}};
+    if (!found.parts.empty()) domains = choose_domains(found, wish.domains, wish.marklevels);
+    if (domains.ranges.empty()) domains.ranges = {{0, int(found.perm.size()) - 1}};
+    marklevels = wish.marklevels;
+    for (std::size_t k = 0; k < domains.marked.size() && marklevels > 1; ++k)
+        if (domains.marked[k]) mark(int(k));
+    for (const Range& range : domains.ranges) {
+        *ddist++ = range.first;
+        *ddist++ = range.last;
+    }
+    return int(domains.ranges.size());
+}
+
+/// perm gets the new position of each row; when the ordering or what also(ordering) does fails, the rows stay where they are.
+template <class Also> void order(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, const Wish& wish, Also&& also)
 {
     DEMAND(perm != nullptr, "perm != NULL");
     DEMAND(perm->n == A->m, "perm->n == A->m");
     try {
-        vx::Ordering found = vx::order(vx::adjacency(rows_of(*A)), {}, {method, parallel, domains, parallel ? vx::allowed_threads() : 1, {}});
+        const vx::Ordering found = order(vx::adjacency(rows_of(*A)), {}, wish);
+        also(found);
         vx::invert(found.perm, perm->p);
-        return std::move(found.domains);
     } catch (const std::exception&) {
         ZEMAVXTR_perm_ident(perm);
-        return {};
     }
 }
 
-void dissect(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, Plan::Method method, int nparts, ZEMAVXTR_perm* ddist, bool parallel,
-             int* sepmarks)
+void order(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, const Wish& wish)
+{
+    order(A, perm, wish, [](const vx::Ordering&) {});
+}
+
+void dissect(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, Wish wish, ZEMAVXTR_perm* ddist, int* marklevels, int* sepmarks)
 {
     DEMAND(ddist != nullptr, "ddist != NULL");
     DEMAND((ddist->n & 1) == 0, "(ddist->n & 1) == 0");
-    const std::vector<Range> domains = order(A, perm, method, domains_for(std::min(nparts, int(ddist->n / 2))), parallel);
-    if (ddist->n > 0) ddist->n = 2 * write_domains(domains, int(A->m), ddist->p);
+    const int room = int(ddist->n / 2);
+    wish.domains = domains_for(std::min(wish.domains, room));
     std::fill_n(sepmarks, A->m, 0);
+    *marklevels = 1;
+    if (room > 0) {                                     // all in one, until more is known
+        ddist->n = 2;
+        ddist->p[0] = 0;
+        ddist->p[1] = int(A->m) - 1;
+    }
+    order(A, perm, wish, [&](const vx::Ordering& found) {
+        if (room > 0) ddist->n = 2 * tell(found, wish, ddist->p, *marklevels, [&](int k) { sepmarks[found.perm[k]] = -1; });
+    });
 }
 
 } // namespace
@@ -75,20 +113,22 @@ EXPORT int ZEMAVXTR_mps_sym_vextral(int n, const int* ia, const int* ja, const d
     DEMAND(sym_perm_1x1_pivots != nullptr, "sym_perm_1x1_pivots != NULL");
     try {
         const vx::Matrix matrix{vx::MatrixType::real_symmetric, {n, ia, ja, 0}, a};
-        const vx::Pairs pairs(matrix, {.matched_row = {}, .partner = vx::find_pairs(matrix, {match, std::size_t(n)}), .scaling = {}});
-        vx::Analysis analysis;
-        analysis.n = n;
-        analysis.plan.method = Plan::Method(method);
-        const int parts = analysis.plan.threads = domains_for(*nparts);
-        analysis.plan.parallel_dissection = *parallel == 1;
-        vx::Evaluation known;
-        const std::vector<Range> domains = order_equations(analysis, vx::adjacency_of_triangle(matrix.rows), pairs, nullptr, parts, known);
+        const std::vector<int> partner = vx::find_pairs(matrix, {match, std::size_t(n)});
+        vx::Groups pivots;
+        for (int i = 0; i < n; ++i) {
+            if (partner[i] < i) continue;
+            pivots.member.push_back(i);
+            if (partner[i] > i) pivots.member.push_back(partner[i]);
+            pivots.close();
+        }
+        const Pattern graph = vx::adjacency_of_triangle(matrix.rows);
+        const Wish wish(Plan::Method(method), domains_for(*nparts), *parallel == 1, *marklevels);
+        const vx::Ordering found = expanded(order(quotient(graph, pivots), pivots.weights(), wish), pivots);
 
-        *ndom = write_domains(domains, n, ddist);
-        *marklevels = 1;
         std::fill_n(sepmarks, n, 0);
-        std::ranges::copy(analysis.perm, match);
-        for (int k = 0; k < n; ++k) (pairs.partner(match[k]) == match[k] ? ZEMAVXTR_bitvec_set : ZEMAVXTR_bitvec_unset)(sym_perm_1x1_pivots, k);
+        *ndom = tell(found, wish, ddist, *marklevels, [=](int k) { sepmarks[k] = -1; });
+        std::ranges::copy(found.perm, match);
+        for (int k = 0; k < n; ++k) (partner[match[k]] == match[k] ? ZEMAVXTR_bitvec_set : ZEMAVXTR_bitvec_unset)(sym_perm_1x1_pivots, k);
         return 1;
     } catch (const std::exception&) {
         return 0;
@@ -106,8 +146,8 @@ EXPORT int ZEMAVXTR_mps_sym_2(int n, const int* ia, const int* ja, const double*
         A.ia = reinterpret_cast<unsigned*>(const_cast<int*>(ia));
         A.ja = reinterpret_cast<unsigned*>(const_cast<int*>(ja));
         A.a = const_cast<double*>(a);
-        const vx::Ordering found = vx::order(vx::adjacency_of_triangle({n, ia, ja, 0}), {}, {
-            .method = Plan::Method(method), .parallel = *parallel == 1, .domains = domains_for(*nparts), .threads = domains_for(*nparts)});
+        const Wish wish(Plan::Method(method), domains_for(*nparts), *parallel == 1, *marklevels);
+        const vx::Ordering found = order(vx::adjacency_of_triangle({n, ia, ja, 0}), {}, wish);
         std::vector<int> position(n), matched(match, match + n);
         vx::invert(found.perm, position.data());
         ZEMAVXTR_perm order{unsigned(n), position.data()}, matching{unsigned(n), matched.data()};
@@ -116,9 +156,8 @@ EXPORT int ZEMAVXTR_mps_sym_2(int n, const int* ia, const int* ja, const double*
             pieces(cycles ? ZEMAVXTR_permcycle_split_2(cycles.get()) : nullptr, ZEMAVXTR_permcycle_free);
         if (!pieces) return 0;
         ZEMAVXTR_enforce_2x2_blocking_order(&A, &order, pieces.get());
-        *ndom = write_domains(found.domains, n, ddist);
-        *marklevels = 1;
         std::fill_n(sepmarks, n, 0);
+        *ndom = tell(found, wish, ddist, *marklevels, [&](int k) { sepmarks[found.perm[k]] = -1; });
         vx::invert(position, match);
         return 1;
     } catch (const std::exception&) {
@@ -131,21 +170,19 @@ EXPORT void ZEMAVXTR_smat_reordering_amd(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* 
 
 EXPORT void ZEMAVXTR_smat_reordering_gepcmd(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, int ndomains)
 {
-    order(A, perm, Plan::Method::constrained_minimum_degree, ndomains);
+    order(A, perm, {Plan::Method::constrained_minimum_degree, ndomains});
 }
 
 EXPORT void ZEMAVXTR_smat_reordering_metis_ddist(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, int nparts, ZEMAVXTR_perm* ddist,
                                                  int parallel, int* marklevels, int* sepmarks)
 {
-    dissect(A, perm, Plan::Method::dissection, nparts, ddist, parallel == 1, sepmarks);
-    *marklevels = 1;
+    dissect(A, perm, {Plan::Method::dissection, nparts, parallel == 1, *marklevels}, ddist, marklevels, sepmarks);
 }
 
 EXPORT void smat_reordering_metis51_ddist(const ZEMAVXTR_smat* A, ZEMAVXTR_perm* perm, int nparts, ZEMAVXTR_perm* ddist, int,
                                           int* marklevels, int* sepmarks)
 {
-    dissect(A, perm, Plan::Method::dissection_metis5, nparts, ddist, false, sepmarks);
-    *marklevels = 1;
+    dissect(A, perm, {Plan::Method::dissection_metis5, nparts}, ddist, marklevels, sepmarks);
 }
 
 EXPORT unsigned ZEMAVXTR_smat_guess_constraint_size(const ZEMAVXTR_smat* A)

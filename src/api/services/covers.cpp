@@ -15,6 +15,9 @@ namespace {
 /// What a walk along alternating paths from the vertices without a partner reaches.
 enum Class : int { row_from_columns = 1, row_alone, row_from_rows, column_from_columns, column_alone, column_from_rows };
 
+/// On which side a walk enters, as callers tell it.
+constexpr int at_row = 10, at_column = 20;
+
 /// Vertices of the side where it starts lead to all neighbours, those of the other side to their partner.
 void walk(const int* bxadj, const int* badjncy, int root, const int* mate, int* classes, bool starts_here, int own, int other)
 {
@@ -72,12 +75,12 @@ extern "C" {
 
 EXPORT void METIS41PARALLELVEXTRAL_MinCover_ColDFS(const int* bxadj, const int* badjncy, int root, const int* mate, int* classes, int code)
 {
-    succeeds([&] { walk(bxadj, badjncy, root, mate, classes, code == 0, row_from_rows, column_from_rows); });
+    succeeds([&] { walk(bxadj, badjncy, root, mate, classes, code == at_row, row_from_rows, column_from_rows); });
 }
 
 EXPORT void METIS41PARALLELVEXTRAL_MinCover_RowDFS(const int* bxadj, const int* badjncy, int root, const int* mate, int* classes, int code)
 {
-    succeeds([&] { walk(bxadj, badjncy, root, mate, classes, code == 0, column_from_columns, row_from_columns); });
+    succeeds([&] { walk(bxadj, badjncy, root, mate, classes, code == at_column, column_from_columns, row_from_columns); });
 }
 
 EXPORT int METIS41PARALLELVEXTRAL_MinCover_Augment(const int* bxadj, const int* badjncy, int start, int* mate, int* flag, int* level, int maxlevel)

@@ -194,7 +194,7 @@ EXPORT void etrotn_vextral_(const int* n, const int* xadj, const int* adjncy, in
 EXPORT void METIS41VEXTRAL_MakeSymmetric(int n, const int* xadj, const int* adjncy, int* sym_xadj, int* sym_adjncy)
 {
     succeeds([&] {
-        const vx::Pattern graph = vx::adjacency({n, xadj, adjncy, 0});
+        const vx::Pattern graph = sorted(vx::adjacency({n, xadj, adjncy, 0}));
         std::ranges::copy(graph.start, sym_xadj);
         std::ranges::copy(graph.index, sym_adjncy);
     });
@@ -215,23 +215,20 @@ EXPORT void Change2FNumberingOrder_vextral(const int* n, int* xadj, int* adjncy,
 
 EXPORT void METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSep(const int* n, int* xadj, int* adjncy, const int* isep, int* perm, int* iperm)
 {
-    std::vector<char> marked;
-    succeeds([&] {
-        marked.resize(*n);
-        for (int i = 0; i < *n; ++i) marked[i] = isep[perm[i]] == -1;
-    });
     Change2FNumberingOrder_vextral(n, xadj, adjncy, perm, iperm);
-    for (int i = 0; i < int(marked.size()); ++i)
-        if (marked[i]) perm[i] = -perm[i], iperm[i] = -iperm[i];
+    for (int v = 0; v < *n; ++v) {
+        if (isep[v] != -1) continue;
+        perm[iperm[v] - 1] = -(v + 1);
+        iperm[v] = -iperm[v];
+    }
 }
 
 EXPORT void METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSepC(const int* n, int* xadj, int* adjncy, const int* isep, int* perm, int* iperm)
 {
-    int at = -1;
-    for (int i = 0; i < *n; ++i)
-        if (perm[i] == 0 && isep[0] == -1) at = i;
     METIS41VEXTRAL_METIS41VEXTRAL_Change2FNumberingOrderSep(n, xadj, adjncy, isep, perm, iperm);
-    if (at != -1) perm[at] = iperm[at] = -*n;
+    if (*n < 1 || isep[0] != -1) return;
+    perm[-iperm[0] - 1] = -*n;
+    iperm[0] = -*n;
 }
 
 } // extern "C"

@@ -12,6 +12,7 @@
 #include <amd.h>
 #include <metis.h>
 
+#include "api/domains.h"
 #include "api/export.h"
 #include "api/services/succeeds.h"
 #include "base/error.h"
@@ -24,8 +25,8 @@
 #include "sparse/arrange.h"
 #include "vextral_services.h"
 
-using vx::Ordering, vx::Pattern, vx::Plan, vx::Range, vx::Rows;
-using vx::succeeds;
+using vx::Ordering, vx::Pattern, vx::Range, vx::Rows;
+using vx::choose_domains, vx::domains_to_find, vx::room_for, vx::succeeds;
 
 namespace {
 
@@ -48,20 +49,21 @@ void check_edges(const Rows& graph, const int* weight)
     if (!symmetric) throw vx::Failure(vx::ErrorClass::ordering, 0, "the graph is not symmetric");
 }
 
-Ordering dissect(const Rows& rows, const int* options, int domains, bool parallel = false)
+/// What is done with small parts, and how equal both sides of a separator are.
+struct Details {
+    int small_part_order = 1, mmd_switch = 200;
+    float imbalance = 1.1f;
+};
+
+Ordering dissect(const Rows& rows, const int* options, int domains, bool parallel = false, const Details& details = {})
 {
-    vx::OrderingOptions wanted{Plan::Method::dissection, parallel, domains, parallel ? vx::allowed_threads() : 1, {}};
+    vx::OrderingOptions wanted{.parallel = parallel, .domains = domains, .threads = parallel ? vx::allowed_threads() : 1,
+                               .imbalance = std::max(1.f, std::min(1.9f, details.imbalance)), .small_part = details.mmd_switch,
+                               .small_by_levels = details.small_part_order == 0};
     std::copy_n(options, wanted.metis.size(), wanted.metis.begin());
     Ordering result = order(checked(rows), {}, wanted);
     if (options[use] != 0 && options[flags] & by_component) result.parts = {{0, rows.n - 1}};
     return result;
-}
-
-/// The leaves when there shall be at most so many, a power of 2.
-std::vector<Range> domains(const Ordering& ordering, int count)
-{
-    const std::span<const Range> all(ordering.parts);
-    return leaves(all.first(std::min(all.size(), 2 * std::size_t(count) - 1)));
 }
 
 void write_order(const std::vector<int>& order, int base, int* perm, int* iperm)
@@ -83,16 +85,6 @@ void write_domains(const std::vector<Range>& domains, int room, int base, int* r
     *ndom = int(domains.size());
 }
 
-int room_for(int nparts) { return int(std::bit_ceil(unsigned(std::max(nparts, 1)))); }
-
-/// By position: what lies outside these parts.
-std::vector<char> outside(const std::vector<Range>& parts, int n)
-{
-    std::vector<char> marked(n, 1);
-    for (const Range& part : parts) std::fill(marked.begin() + part.first, marked.begin() + part.last + 1, 0);
-    return marked;
-}
-
 void keep_order(int n, int base, int* perm, int* iperm)
 {
     n = std::max(n, 0);
@@ -101,10 +93,10 @@ void keep_order(int n, int base, int* perm, int* iperm)
 }
 
 /// Where no argument could tell of a failure the vertices keep their order, which is a valid one. Returns all parts.
-std::vector<Range> dissect_or_keep(const Rows& rows, const int* options, int domains, int* perm, int* iperm)
+std::vector<Range> dissect_or_keep(const Rows& rows, const int* options, int domains, int* perm, int* iperm, const Details& details = {})
 {
     Ordering found;
-    if (succeeds([&] { found = dissect(rows, options, domains); })) write_order(found.perm, rows.base, perm, iperm);
+    if (succeeds([&] { found = dissect(rows, options, domains, false, details); })) write_order(found.perm, rows.base, perm, iperm);
     else keep_order(rows.n, rows.base, perm, iperm);
     return std::move(found.parts);
 }
@@ -129,22 +121,14 @@ EXPORT void METIS41VEXTRAL_NodeND_vextral_sep(const int* nvtxs, const int* xadj,
     *ndom = 0;
     *status = !succeeds([&] {
         const int base = *numflag, n = *nvtxs, room = room_for(*nparts);
-        const auto levels_to_parts = [](int levels) { return int(std::bit_floor(unsigned(std::max(levels, 1)))); };
-        const Ordering found = dissect({n, xadj, adjncy, base}, options, std::max(room, levels_to_parts(*marklevels)));
-        std::vector<Range> wanted = domains(found, room);
-        if (const int count = int(wanted.size()); count != *nparts && *marklevels != 1) {
-            const int fewer = *marklevels == 0 ? 0 : std::min(*nparts / *marklevels, count);
-            *nparts = int(std::bit_floor(unsigned(std::clamp(fewer, 1, 64))));
-            *marklevels = 1;
-            wanted = domains(found, *nparts);
-        }
-        write_domains(wanted, room, base, domain_ranges, ndom);
+        const Ordering found = dissect({n, xadj, adjncy, base}, options, domains_to_find(*nparts, *marklevels));
+        const vx::Domains domains = choose_domains(found, *nparts, *marklevels);
+        write_domains(domains.ranges, room, base, domain_ranges, ndom);
         write_order(found.perm, base, perm, iperm);
-        const std::vector<char> marked = outside(domains(found, levels_to_parts(*marklevels)), n);
         for (int k = 0; k < n; ++k) {
             const int v = found.perm[k];
-            if (isep) isep[v] = -marked[k];
-            if (!marked[k] || base == 0) continue;
+            if (isep) isep[v] = -domains.marked[k];
+            if (!domains.marked[k] || base == 0) continue;
             perm[k] = -perm[k];
             iperm[v] = -iperm[v];
         }
@@ -159,25 +143,27 @@ EXPORT void METIS41VEXTRAL_NodeND_vextral(const int* nvtxs, const int* xadj, con
                                       marklevels, nullptr);
 }
 
-EXPORT void METIS41PARALLELVEXTRAL_NodeND_vextral(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag,
-                                                  const int* options, int* perm, int* iperm, const int* nparts,
-                                                  int* domain_ranges, int* ndom, int* error)
+EXPORT void METIS41PARALLELVEXTRAL_NodeND_vextral_ord(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag,
+                                                      const int* options, int* perm, int* iperm, const int* nparts,
+                                                      int* domain_ranges, int* ndom, const int* small_part_order,
+                                                      const int* mmd_switch, int* error, const float* imbalance)
 {
     *ndom = 0;
     *error = !succeeds([&] {
         const int room = room_for(std::min(*nparts, 128));
-        const Ordering found = dissect({*nvtxs, xadj, adjncy, *numflag}, options, room, true);
-        write_domains(domains(found, room), room, *numflag, domain_ranges, ndom);
+        const Ordering found = dissect({*nvtxs, xadj, adjncy, *numflag}, options, room, true, {*small_part_order, *mmd_switch, *imbalance});
+        write_domains(vx::leaves(found.parts), room, *numflag, domain_ranges, ndom);
         write_order(found.perm, *numflag, perm, iperm);
     });
 }
 
-EXPORT void METIS41PARALLELVEXTRAL_NodeND_vextral_ord(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag,
-                                                      const int* options, int* perm, int* iperm, const int* nparts,
-                                                      int* domain_ranges, int* ndom, const int*, const int*, int* error,
-                                                      const float*)
+EXPORT void METIS41PARALLELVEXTRAL_NodeND_vextral(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag,
+                                                  const int* options, int* perm, int* iperm, const int* nparts,
+                                                  int* domain_ranges, int* ndom, int* error)
 {
-    METIS41PARALLELVEXTRAL_NodeND_vextral(nvtxs, xadj, adjncy, numflag, options, perm, iperm, nparts, domain_ranges, ndom, error);
+    const Details usual;
+    METIS41PARALLELVEXTRAL_NodeND_vextral_ord(nvtxs, xadj, adjncy, numflag, options, perm, iperm, nparts, domain_ranges, ndom,
+                                              &usual.small_part_order, &usual.mmd_switch, error, &usual.imbalance);
 }
 
 EXPORT int METIS51VEXTRAL_NodeND_vextral(const int* nvtxs, const int* xadj, const int* adjncy, const int*, const int* options,
@@ -333,9 +319,9 @@ EXPORT void gepcmd_vextral_(const int* n, const int*, const int* nthrd, const in
 }
 
 EXPORT void METIS41PARALLELVEXTRAL_NodeND_ord(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag, const int* options,
-                                              int* perm, int* iperm, int, int, float)
+                                              int* perm, int* iperm, int small_part_order, int mmd_switch, float imbalance)
 {
-    METIS41VEXTRAL_NodeND(nvtxs, xadj, adjncy, numflag, options, perm, iperm);
+    dissect_or_keep({*nvtxs, xadj, adjncy, *numflag}, options, 1, perm, iperm, {small_part_order, mmd_switch, imbalance});
 }
 
 EXPORT void metis_rcm_impl(int n, const int* xadj, const int* adjncy, int* perm)
@@ -346,13 +332,14 @@ EXPORT void metis_rcm_impl(int n, const int* xadj, const int* adjncy, int* perm)
         std::vector<int> next;
         std::vector<char> reached(std::max(n, 0));
         const auto place = [&](int v) { reached[v] = true, perm[--free] = v; };
-        for (int v = 0; v < n; ++v)
+        int root = -1, lowest = 0;                      // what begins the first component and, when it is reached, the others
+        for (int v = 0; v < n; ++v) {
             if (degree(v) == 0) place(v);
+            else if (root == -1 || degree(v) < degree(root)) root = v;
+        }
         for (int at = free; free > 0;) {                // the next vertex whose neighbours follow stands at at-1
             if (at == free) {
-                int root = -1;
-                for (int v = 0; v < n; ++v)
-                    if (!reached[v] && (root == -1 || degree(v) < degree(root))) root = v;
+                while (reached[root]) root = lowest++;
                 place(root);
             }
             const int v = perm[--at];

@@ -61,11 +61,12 @@ EXPORT void wr_test_cgs_(const char* format, const int* count, const double* val
     if (*level <= 0 || !end) return;
     vx::succeeds([&] {
         std::string line(text + 1, end);
-        for (int k = 0; k < *count && (end = std::strpbrk(end, "fe)")) && *end != ')'; ++k) {
-            const bool fixed = *end == 'f';
+        for (int k = 0; k < *count && (end = std::strpbrk(end, "0123456789fe)")) && *end != ')';) {
+            char* kind;                                 // 2e12.3: twice
+            long times = std::max(std::strtol(end, &kind, 10), 1l);
             char* point;
-            const int width = int(std::strtol(end + 1, &point, 10));
-            line += fixed ? vx::whole(values[k], width) : vx::scientific(values[k], width, std::atoi(point + 1));
+            const int width = int(std::strtol(kind + 1, &point, 10)), digits = *point == '.' ? int(std::strtol(point + 1, &point, 10)) : 0;
+            for (; times > 0 && k < *count; --times, ++k) line += *kind == 'f' ? vx::whole(values[k], width) : vx::scientific(values[k], width, digits);
             end = point;
         }
         vx::print_line(line);
