@@ -72,7 +72,7 @@ constexpr IntegerRow integers[] = {
      "positive: the order of elimination is returned in perm; 1 with the interchanges of pivots (type -2)"},
     {P::marked_changes, factorization, 0, {},
      "positive: as many words as there are entries follow in ja; 1 marks the entries that changed, the rest of the "
-     "factor is kept"},
+     "factor is kept. Without effect for types 2 and 4, and for -2, -4 and 6 when the analysis was made for several threads"},
     {P::method, iteration, 0, {}, "method: 0 SQMR, 1 BiCGStab, 2 GMRES"},
     {P::expected_negative, iteration, 0, {}, "expected number of negative eigenvalues"},
     {P::files, analysis, 0, 0,
