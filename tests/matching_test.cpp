@@ -234,15 +234,16 @@ TEST(Preprocess, MovesRowsOnlyWhereThatIsWorthIt)
 /// A coil between two nodes that leak, with its current as the last unknown.
 TEST(Preprocess, LeavesSmallDiagonalsOfPassiveCircuits)
 {
-    const struct { const char* name; double leak, resistance, return_current, one_way; bool stays; } cases[] = {
+    const struct { const char* name; double leak, resistance, return_current, one_way; bool stays; double other_leak = leak; } cases[] = {
         {"passive", 0.01, 0.5, 1, 0, true},         {"equations of other signs", 0.01, 0.5, -1, 0, false},
         {"an amplifier", 0.01, -0.5, 1, 0, false},  {"an amplifier of other signs", 0.01, -0.5, -1, 0, true},
         {"hardly any leak", 1e-4, 0.5, 1, 0, false}, {"a controlled source", 0.01, 0.5, 1, 0.03, false},
+        {"too much for the first node", 0.01, 0.5, 1, 0.03, false, 0.1}, {"too much for the second node", 0.1, 0.5, 1, 0.03, false, 0.01},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         const double back = c.return_current;
-        const Problem p = dense(11, 3, {c.leak, c.one_way, 1, 0, c.leak, -1, back, -back, -c.resistance});
+        const Problem p = dense(11, 3, {c.leak, c.one_way, 1, 0, c.other_leak, -1, back, -back, -c.resistance});
         Plan plan = plan_for(p);
         plan.prefers_diagonal = true;
         const Preprocessing found = preprocess(view(p), plan);
