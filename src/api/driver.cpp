@@ -513,6 +513,7 @@ int run(const Request& request) noexcept
         request.iparm(Parameter::own_values) = 23;
         return 18;
     }
+    if (request.phase > 0 && !can_throw()) return int(ErrorClass::memory);
     int error = 0;
     const bool needs_team = request.iparm(Parameter::threads) != 1;
     if (needs_team && has_lost_threads() && on_deputy([&] { error = run(request); })) return error;

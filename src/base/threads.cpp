@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <exception>
 #include <new>
 #include <thread>
 #include <vector>
@@ -171,6 +172,19 @@ void keep_spare_memory()
 {
     if (!has_spare_memory()) throw std::bad_alloc();
 }
+
+bool can_throw()
+{
+    thread_local bool met_one = false;
+    if (!met_one && has_spare_memory()) met_one = std::uncaught_exceptions() >= 0;
+    return met_one;
+}
+
+namespace {
+
+const bool loading_thread_can = can_throw();
+
+} // namespace
 
 void keep_room_for_blas(int threads)
 {

@@ -22,6 +22,10 @@ inline int team_size(int planned) { return std::max(1, std::min(planned, allowed
 /// none; this throws std::bad_alloc before it comes to that.
 void keep_spare_memory();
 
+/// Exceptions take memory when a thread meets its first one and the program has opened the library itself; without any the process ends. So who
+/// may throw asks before. The thread that loads the library can.
+bool can_throw();
+
 /// BLAS libraries take 128 MB of addresses for each thread that calls them, and ask for them for ever where the system refuses. Throws
 /// std::bad_alloc before it comes to that, when there is no room for this thread and those that it works with.
 void keep_room_for_blas(int threads = omp_get_num_threads());
