@@ -2,6 +2,9 @@
  *
  * Every argument is passed by address, so that C and Fortran call the same functions; arrays are numbered from 1. Fortran
  * programs use the same names without further declarations. Complex values are pairs (real part, imaginary part).
+ *
+ * docs/guide.md tells which switches help which kind of problem, docs/parameters.md what each does. The folder lies among the sources
+ * and, where the library is installed, in share/doc/vextral.
  */
 #ifndef VEXTRAL_H
 #define VEXTRAL_H
@@ -26,8 +29,8 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *           0 release the factor of mnum, -1 release everything; -3 version in error. -22 leaves matrices of types 2, 4 and -4 as
  *           they are, with error 0, unless they are diagonal
  *   a, ia, ja   compressed rows with columns ascending; the symmetric and Hermitian types give the upper triangle only. Diagonal
- *               entries may be missing, but each equation needs an entry somewhere. Imaginary parts on the diagonal of Hermitian matrices
- *               count as 0
+ *               entries may be missing, but each equation needs an entry somewhere. Imaginary parts on the diagonal of
+ *               Hermitian matrices count as 0
  *   b, x        nrhs right-hand sides and solutions, one after the other. iparm(6) = 1: solutions replace b, x is not used
  *   maxfct      how many factors the handle can keep at a time, for matrices of one pattern; the analysis makes room. Mostly 1
  *   mnum        the one that this call is about, 1 .. maxfct
@@ -51,7 +54,7 @@ void vextral(void *pt, const int *maxfct, const int *mnum, const int *mtype, con
              int *ja, int *perm, const int *nrhs, int *iparm, const int *msglvl, double *b, double *x, int *error, double *dparm);
 
 /* The entries of iparm and dparm by name, as C counts them: iparm[VEXTRAL_MATCHING] is iparm(13) in the documentation.
- * docs/parameters.md tells what each does, docs/guide.md which ones a problem needs. */
+ * docs/parameters.md tells what each does. */
 enum {
     VEXTRAL_OWN_VALUES = 0, VEXTRAL_ORDERING = 1, VEXTRAL_THREADS = 2, VEXTRAL_OLD_FACTOR = 3, VEXTRAL_CALLER_ORDER = 4,
     VEXTRAL_SOLUTION_IN_B = 5, VEXTRAL_REFINEMENT_STEPS = 6, VEXTRAL_REFINEMENT = 7, VEXTRAL_KEEP_ESTIMATE = 8,
