@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <numeric>
 
@@ -125,9 +126,13 @@ template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, bo
     if (matches ? result.scale.empty() : has_weak_diagonal(A, result.scale)) {
         const auto type = is_complex_value<T> ? MatrixType::complex_symmetric : MatrixType::real_symmetric;
         const Plan plan{.type = type, .threads = threads, .matching = Plan::Matching::pairs, .scaling = true};
-        Preprocessing found = preprocess({type, A.rows, reinterpret_cast<const double*>(A.values)}, plan);
+        result.scale = equilibrate(A);                      // a matching begins with the largest entries, and takes long when units mislead it
+        std::vector<T> values;
+        values.reserve(A.rows.entries());
+        A.each([&](int i, int j, T value) { values.push_back(value * result.scale[i] * result.scale[j]); });
+        Preprocessing found = preprocess({type, A.rows, reinterpret_cast<const double*>(values.data())}, plan);
         partner = std::move(found.partner);
-        result.scale = found.scaling ? found.scaling->row : equilibrate(A);
+        if (found.scaling) std::ranges::transform(result.scale, found.scaling->row, result.scale.begin(), std::multiplies());
     }
     const bool dissects = kind == LevelOrder::dissection || kind == LevelOrder::matched_dissection;
     find_order(A.rows, partner, dissects, dissects && near && !is_complex_value<T>, threads, result);    // waves need more steps so
