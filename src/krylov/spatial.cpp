@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "order/level_structure.h"
 
@@ -45,6 +46,23 @@ std::vector<int> order_by_levels(const Pattern& graph)
 {
     std::vector<int> order(graph.n), open(graph.n, 1), level_start(graph.n + 1);
     reverse_cuthill_mckee(graph, order.data(), open.data(), level_start.data());
+    return order;
+}
+
+std::vector<int> order_by_search(const Pattern& graph)
+{
+    std::vector<int> order;
+    std::vector<char> found(graph.n, false);
+    order.reserve(graph.n);
+    const auto take = [&](int v) {
+        if (!std::exchange(found[v], true)) order.push_back(v);
+    };
+    for (int root = 0; root < graph.n; ++root) {
+        const std::size_t first = order.size();
+        take(root);
+        for (std::size_t next = first; next < order.size(); ++next)
+            for (int k = graph.start[order[next]]; k < graph.start[order[next] + 1]; ++k) take(graph.index[k]);
+    }
     return order;
 }
 
