@@ -289,6 +289,19 @@ TEST(Driver, AnOlderFactorServesLaterMatrices)
     }
 }
 
+/// Many solutions take longer than the factorization did, but phase 33 can't make another one.
+TEST(Driver, SolvesAloneIterateHoweverLongThatTakes)
+{
+    Problem p = random_grid(11, 20, 20, 1, 5), later = p;
+    for (std::size_t k = 0; k < later.a.size(); ++k) later.a[k] *= 1 + 0.01 * double(k % 7);
+    Vector b = random_vector(1000 * std::size_t(p.n)), x;
+    Solver s(11);
+    s.iparm(4) = 121;
+    ASSERT_EQ(s.call(12, p), 0);
+    EXPECT_EQ(s.call(33, later, b, x), 0);
+    EXPECT_LT(residual(later, x, b), 1e-12);
+}
+
 TEST(Driver, AnOlderFactorServesForWholeSolutionsAlone)
 {
     const struct { int parameter; Vector x; double determinant; } cases[] = {{31, {0.625, 1.75}, 8}, {33, {0.625, 1.75, -0.875}, 8}, {38, {0.8, 1.4, 0}, 5}};

@@ -169,7 +169,7 @@ void Call::run()
     if (solves_alone) count_solve();
     if (lock) lock.unlock();
     const Analysis& analysis = *analysis_;
-    if (r_.solves() && mode.wanted && gives_solutions(analysis, solve_options(r_, analysis.plan))) iterate(mode, keeps_factor);
+    if (r_.solves() && mode.wanted && gives_solutions(analysis, solve_options(r_, analysis.plan))) iterate(mode, keeps_factor && !solves_alone);
     else if (r_.solves()) solve();
     return_memory();
 }
@@ -374,7 +374,7 @@ void Call::iterate(const IterationMode& mode, bool old_factor)
         return solve_by_iteration(r_, matrix(), mode, *analysis_, *factor_, *slot_, old);
     };
     KrylovResult result = solve(old_factor);
-    if (result.status != 0 && old_factor && !mode.patient && r_.phase != 33) {
+    if (result.status != 0 && old_factor && !mode.patient) {
         const std::lock_guard lock(handle_->mutex);
         factorize();
         factor_ = slot_->factor;
