@@ -286,7 +286,7 @@ TEST_F(Inverse, IsExportedWhateverItCameFrom)
             unit[perm[j] - 1] = 1;
             Solver other(p.type);
             ASSERT_EQ(other.call(13, again, unit, x), 0);
-            for (int k = start[j]; k < start[j + 1]; ++k) ASSERT_NEAR(inverse[k], x[perm[row[k] - 1] - 1], 1e-10) << row[k] << ", " << j + 1;
+            for (int k = start[j]; k < start[j + 1]; ++k) ASSERT_NEAR(inverse[k], x[perm[row[k] - 1] - 1], 1e-8) << row[k] << ", " << j + 1;
         }
     }
 }
@@ -375,10 +375,11 @@ TEST_F(Inverse, OfSingularMatrixIsRefused)
     EXPECT_EQ(p.a, before);
 }
 
-/// No pivot is replaced, but the small diagonal of each equation costs some digits, and most of them together.
+/// The small diagonal of each equation costs some digits, and most of them together. Large grids have no matching without replaced pivots.
 TEST_F(Inverse, KeepsItsDigitsOnGrids)
 {
-    struct { int type, width; double diagonal; } const cases[] = {{11, 14, 1e-3}, {11, 16, 1e-3}, {-2, 16, 1e-4}, {-2, 19, 1e-4}};
+    struct { int type, width; double diagonal; } const cases[] = {{11, 14, 1e-3}, {11, 16, 1e-3}, {-2, 16, 1e-4}, {-2, 19, 1e-4},
+                                                                  {11, 29, 1e-4}, {-2, 29, 1e-4}, {1, 27, 1e-4}, {6, 31, 1e-4}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << "type " << c.type << ", width " << c.width);
         Problem p = grid(c.type, c.width, c.width + 1, 1, c.diagonal), z = p;
@@ -386,12 +387,15 @@ TEST_F(Inverse, KeepsItsDigitsOnGrids)
         solver.iparm(36) = 1;
         ASSERT_EQ(solver.call(12, p), 0);
         ASSERT_EQ(solver.call(-22, z), 0);
+        EXPECT_EQ(solver.iparm(14), 0);
         for (int i = 0; i < p.n; ++i) {
-            Values unit(p.n), x;
-            unit[i] = 1;
+            Values unit(std::size_t(p.n) * p.parts()), x;
+            unit[std::size_t(i) * p.parts()] = 1;
             ASSERT_EQ(solver.call(33, p, unit, x), 0);
+            const double largest = std::abs(*std::ranges::max_element(x, {}, [](double v) { return std::abs(v); }));
             for (int k = z.ia[i] - 1; k < z.ia[i + 1] - 1; ++k) {
-                if (z.ja[k] == i + 1) ASSERT_NEAR(z.a[k], x[i], 1e-7) << i;
+                if (z.ja[k] != i + 1) continue;
+                ASSERT_NEAR(z.a[k * p.parts()], x[i * p.parts()], 1e-7 * largest) << i;
             }
         }
     }

@@ -15,9 +15,8 @@ namespace {
 template <class T, int K> class PathSolver {
 public:
     PathSolver(const Analysis& a, const Factor& factor)
-        : a_(a), x_(a.n), seen_(a.supernodes()),
-          sweep_(a, a.solves, factor, {.backward_upper = true, .before = factor.row_pivot.data(), .after = factor.column_pivot.data()},
-                 x_.data())
+        : a_(a), x_(a.n), seen_(a.supernodes()), has_pivots_(is_symmetric(factor.type)),
+          sweep_(a, a.solves, factor, SolveRequest(a, factor, {}).triangles, x_.data())
     {
         reached_.reserve(a.supernodes());
         wanted_.reserve(a.supernodes());
@@ -41,6 +40,7 @@ public:
             const int outside = a_.solves.outside[s];
             sweep_.forward({&s, 1}, nullptr);
             if (outside > 0) sweep_.forward(Link{s, a_.height(s) - outside, outside});
+            if (has_pivots_) sweep_.divide_pivots(s);
         }
         sweep_.backward(wanted_, false);
         lane = last = -1;
@@ -83,6 +83,7 @@ private:
     Buffer<Lanes<T, K>> x_;         // only what stands on a path is ever touched
     std::vector<char> seen_;        // marks, by supernode
     std::vector<int> reached_, wanted_;
+    const bool has_pivots_;         // of their own, beside L
     const Sweep<T, K> sweep_;
 };
 
