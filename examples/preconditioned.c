@@ -30,10 +30,11 @@ int main(void)
     smat_vecmul(b, A, x);
     vec_clear(x);
 
+    zema_debug_set_level(0);            /* 1 writes what happens to ./vextral-ml.out, which takes time */
     precon *M = precon_new_by_name("ICHOL");
     solver *s = solver_new("PCG");
     if (!M || !s || !precon_setup(M, A)) {
-        fprintf(stderr, "There is no preconditioner; ./vextral-ml.out tells why\n");
+        fprintf(stderr, "There is no preconditioner; with level 1 ./vextral-ml.out tells why\n");
         return EXIT_FAILURE;
     }
     solver_set_precon(s, M);

@@ -7,7 +7,8 @@
  *
  * The functions on records check their arguments: a broken condition ends the process and names itself on standard error, and
  * without memory it ends with exit code 7. Preconditioners and solvers never end the process; they return a failure and write the
- * reason to the log, ./vextral-ml.out.
+ * reason to the log, ./vextral-ml.out. That also gets a line for each step of a solver, which takes time: zema_debug_set_level(0) switches
+ * the log off.
  *
  * A product with the symmetric matrix (2 1; 1 3), of which the upper triangle is given:
  *
@@ -882,7 +883,8 @@ void smat_unsym_reordering_mps_sr(smat *A, perm *p, vec *u, vec *v);
 /* With warm != 0 the search begins with the v of the caller, negated. */
 void smat_unsym_reordering_mps_ps(smat *A, perm *p, vec *u, vec *v, unsigned warm);
 /* The largest sum of the entries of G, a whole real matrix of any shape, when all rows or all columns can be matched; else as many as
- * possible. -1: a column without a row. u[i] + v[j] >= G(i,j), with = for matched entries. */
+ * possible. -1: a column without a row. u[i] + v[j] >= G(i,j), with = for matched entries. warm != 0: the search begins with the v of the
+ * caller; then the sum may not be the largest where G has fewer rows than columns. */
 void smat_maxmatching(smat *G, perm *matching, vec *u, vec *v, unsigned warm);
 
 /* ---- Symmetric matchings ------------------------------------------------------------------------------------------------- */
@@ -1042,7 +1044,8 @@ int precon_setup(precon *M, smat *A);                       /* 0: failed. A must
 vec *precon_solve(vec *y, precon *M, vec *x);               /* M NULL: copies x */
 vec *precon_solve_trans(vec *y, precon *M, vec *x);         /* with the transposed M; NULL where a class has none */
 void precon_free(precon *M, int phase);                     /* phase: -1. The multilevel class keeps its object for 22 and 23 */
-extern const precon_table_entry preconditioners[30];
+enum { zema_preconditioners = 30 };
+extern const precon_table_entry preconditioners[zema_preconditioners];
 
 /* ---- Solvers ------------------------------------------------------------------------------------------------------------- */
 
@@ -1053,8 +1056,7 @@ extern const precon_table_entry preconditioners[30];
  *   MINRES, SYMMLQ    symmetric, with a positive definite preconditioner
  *   BICGSTAB, GMRES, GMRESDR, QMR    any; QMR needs the transposed preconditioner
  * GS, GMRESDR, MINRES and SYMMLQ take real matrices only.
- * GMRES stops by the residual of the preconditioned system, MINRES and SYMMLQ by one relative to x: where x is worse than they
- * believe, the solver gets the residual of b - A x. PCG2 and GS report it as it is, not relative to b. */
+ * All stop by b - A x itself, whatever the preconditioner makes of it. PCG2 alone reports its norm as it is, not relative to b. */
 
 solver *solver_new(const char *name);                       /* 100 steps at most, down to a residual of 1e-8 */
 int solver_set_method_by_name(solver *s, const char *name); /* 0: unknown */
@@ -1118,7 +1120,7 @@ int solve_qmrpack(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, do
 
 /* ---- Conjugate gradients ------------------------------------------------------------------------------------------------- */
 
-/* solve_pcg2() ends when the residual itself is at most epsilon sqrt(|b|), and reports that. */
+/* solve_pcg2() ends when |b - A x| is below epsilon sqrt(|b|), and reports that norm. */
 int solve_pcg_param(smat *A, vec *x, vec *xbest, vec *b, precon *M, int maxiter, int max_noimpr, unsigned criterion, solver *s,
                     double epsilon);
 int solve_pcg(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, double epsilon);
@@ -1126,8 +1128,8 @@ int solve_pcg2(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, doubl
 
 /* ---- Gauss-Seidel -------------------------------------------------------------------------------------------------------- */
 
-/* Sweeps over x: forwards, only through the rows from .. to - 1, forwards and back. solve_gs() goes on until |b - A x| <=
- * epsilon and prints each step. */
+/* Sweeps over x: forwards, only through the rows from .. to - 1, forwards and back. solve_gs() goes on until |b - A x| <
+ * epsilon and prints each step; it reports the residual relative to b. */
 void gs_iter(smat *A, vec *x, vec *b);
 void gs_iter_from_to(smat *A, vec *x, vec *b, unsigned from, unsigned to);
 void sgs_iter(smat *A, vec *x, vec *b);
@@ -1155,7 +1157,7 @@ extern const precon sor_class;
 /* ---- More forms of symmetric QMR ----------------------------------------------------------------------------------------- */
 
 /* With the preconditioner on the right, for real matrices; starting from M^-1 (b - A x), with a status of 1 or 2 for failures;
- * for any real operator. What they take for the residual is cheap and may be better than b - A x: look at that in the end. */
+ * for any real operator. */
 int solve_sqmr_right_param(smat *A, vec *x, vec *xbest, vec *b, precon *M, int maxiter, int max_noimpr, unsigned criterion,
                            solver *s, double epsilon);
 int solve_sqmr_param_tarne(smat *A, vec *x, vec *xbest, vec *b, precon *M, int maxiter, int max_noimpr, int *status,
@@ -1318,8 +1320,7 @@ unsigned solve_gmresdr_param(smat *A, vec *x, vec *xbest, vec *b, precon *M, int
 
 /* ---- SYMMLQ and MINRES --------------------------------------------------------------------------------------------------- */
 
-/* Real symmetric matrices. Both begin at 0, whatever x holds, and measure the residual relative to the solution; where A is small it must
- * be as much smaller. shift: solves (A - shift I) x = b. */
+/* Real symmetric matrices. Both begin at 0, whatever x holds. shift: solves (A - shift I) x = b. */
 unsigned solve_symmlq_shift(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, double epsilon, double shift);
 int solve_symmlq(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, double epsilon);
 int solve_minres(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, double epsilon);
@@ -1387,7 +1388,8 @@ int solve_aml(smat *A, vec *x, vec *b);
 amg *amg_new(void);
 void amg_setup_matrix(amg *obj, smat *A, unsigned bs);
 double amg_solve_rec(amg *obj, unsigned level, vec *x, vec *b, unsigned step);
-/* Until the residual itself, not relative to b, is at most eps; returns the number of cycles. */
+/* Until |b - A x| itself, not relative to b, is at most eps. Returns the number of cycles; maxiter also when that was not reached: then x is
+ * the best that was found. */
 unsigned amg_solve(amg *obj, vec *x, vec *b, void *ignored, unsigned maxiter, double eps);
 void amg_free(amg *obj);
 /* A weight for each strong coupling in A_fc: one larger than theta times the entry of v for this row. */

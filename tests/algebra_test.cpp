@@ -67,6 +67,10 @@ TEST(Vectors, PermuteForthAndBack)
     const Permutation blocks = permutation({1, 0});
     const Vector swapped(vec_copy_block_permute(nullptr, real.get(), blocks.get(), 2));
     EXPECT_EQ(values(swapped), (Values{3, 4, 1, 2}));
+    const Vector none = vector({});
+    EXPECT_EQ(Vector(vec_copy_block_permute(nullptr, none.get(), blocks.get(), 0))->n, 0u);
+    const Permutation many = permutation(std::vector<int>(65536));
+    EXPECT_DEATH(vec_copy_block_permute(nullptr, none.get(), many.get(), 65536), "src->n == ");     // 2^32 numbers are not 0
 }
 
 TEST(Norms, SquareNumbersOfAnySize)

@@ -43,6 +43,19 @@ TEST(ApproximateInverses, WholePatternsMakeTheInverse)
         }
 }
 
+TEST(ApproximateInverses, HighPowersHaveWholePatterns)
+{
+    constexpr unsigned n = 20;
+    Indices ia{0}, ja;
+    Values a;
+    for (unsigned i = 0; i < n; ++i) {                  // each power adds but one column on each side
+        for (unsigned j = i - (i > 0); j < std::min(i + 2, n); ++j) ja.push_back(j), a.push_back(i == j ? 2 : -1);
+        ia.push_back(unsigned(ja.size()));
+    }
+    const Preconditioner M(precon_xfsai_create_param(nullptr, nullptr, n, 0, 5, 0, 1, 1, 1e-8));
+    EXPECT_LE(mismatch(M.get(), matrix(0, n, ia, ja, a).get()), 1e-12);
+}
+
 TEST(ApproximateInverses, SparsePatternsComeCloserWithEachLevel)
 {
     const Matrix A = grid(20, 4.5);

@@ -259,13 +259,53 @@ TEST(Multigrid, IteratesCycles)
     amg_free(classical);
 
     aml* const aggregates = smaggr_new();
-    EXPECT_EQ(smaggr_solve(aggregates, y.get(), b.get(), nullptr, 50, 1e-8), 0u);               // no hierarchy yet
+    EXPECT_EQ(smaggr_solve(aggregates, y.get(), b.get(), nullptr, 50, 1e-8), 50u);              // no hierarchy yet
     aggregates->min_coarse = 100;
     aggregates->params->sparsify_fact = 0.02;
     smaggr_setup_matrix(aggregates, A.get(), 1);
     EXPECT_LT(smaggr_solve(aggregates, y.get(), b.get(), nullptr, 50, 1e-6), 20u);
     EXPECT_LT(residual(A.get(), y, b), 1e-7);
     smaggr_free(aggregates);
+}
+
+TEST(Multigrid, TakesAllCyclesAndLeavesTheBestSolutionWhenItFails)
+{
+    const Matrix waves = grid(32, 3.75, true);
+    const Vector b = vector(Values(1024, 1)), x = vector(Values(1024));
+    aml* const aggregates = smaggr_new();
+    aggregates->min_coarse = 20;
+    aggregates->params->sparsify_fact = 0;
+    smaggr_setup_matrix(aggregates, waves.get(), 1);
+    EXPECT_EQ(smaggr_solve(aggregates, x.get(), b.get(), nullptr, 100, 1e-6), 100u);
+    EXPECT_LE(residual(waves.get(), x, b), 1);
+    smaggr_free(aggregates);
+}
+
+TEST(Multigrid, BlocksOfIndependentUnknownsTakeNoMoreCycles)
+{
+    constexpr unsigned side = 40, n = 2 * side * side;
+    Indices ia{0}, ja;
+    Values a;
+    for (unsigned i = 0; i < n; ++i) {
+        const int column = int(i / 2 % side);
+        for (const int step : {-2 * int(side), -2, 0, 2, 2 * int(side)}) {
+            const int j = int(i) + step;
+            if (j < 0 || j >= int(n) || (step == -2 && column == 0) || (step == 2 && column == side - 1)) continue;
+            ja.push_back(unsigned(j));
+            a.push_back(step == 0 ? 4.01 : -1);
+        }
+        ia.push_back(unsigned(ja.size()));
+    }
+    const Matrix A = matrix(0, n, ia, ja, a);
+    unsigned cycles[2];
+    for (const unsigned size : {1, 2}) {
+        amg* const classical = amg_new();
+        amg_setup_matrix(classical, A.get(), size);
+        const Vector b = vector(Values(n, 1)), x = vector(Values(n));
+        cycles[size - 1] = amg_solve(classical, x.get(), b.get(), nullptr, 100, 1e-6);
+        amg_free(classical);
+    }
+    EXPECT_LE(cycles[1], cycles[0] + 2);
 }
 
 TEST(Multigrid, RefusesWhatItCannotDo)

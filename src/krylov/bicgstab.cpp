@@ -5,8 +5,8 @@ namespace vx {
 template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
 {
     const auto n = std::int64_t(b.size());
-    const double rhs_norm = norm(b);
-    Progress<T> progress("BICGSTAB", options, x, rhs_norm);
+    Progress<T> progress("BICGSTAB", options, A, x, b);
+    const double rhs_norm = progress.rhs_norm();
     log::status("[BICGSTAB solving (%s prec.)...]", name_of(M));
     log_rules(options);
 
@@ -23,13 +23,29 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
     if ((progress.begin(r_norm) && !optimiser()) || r_norm == 0) return progress.end(1, solved);
     if (options.steps <= 0) return progress.end(1, no_steps_left);
 
-    const std::vector<T> r0 = shadow(r);
-    std::vector<T> p(n), v(n), t(n), p_hat(n), s_hat(n);
-    T rho = dot(r0, r), rho_old = 1, alpha = 0, omega = 1;              // ρ = r̂·r
-    for (int i = 1;; ++i) {
+    std::vector<T> r0, p(n), v(n), t(n), p_hat(n), s_hat(n);
+    T rho, rho_old, alpha, omega;
+    const auto begin = [&] {
+        r0 = shadow(r);
+        rho = dot(r0, r);                                               // ρ = r̂·r
+        rho_old = omega = 1;
+        alpha = 0;                                                      // there is no direction yet
+        std::ranges::fill(p, T(0));
+        std::ranges::fill(v, T(0));
+    };
+    begin();
+    for (int i = 1; i <= options.steps; ++i) {
+        const auto ends = [&](Status status) {
+            if (status != beginning_anew) return status <= solved;
+            r = progress.rest();
+            begin();
+            return false;
+        };
         if (is_useless(rho)) {
             LOG_DEBUG("Rho zero.");
-            return progress.end(i, broken_down_early);
+            const Status status = progress.judge_breakdown(broken_down_early);
+            if (ends(status)) return progress.end(i, status);
+            continue;
         }
         const T beta = rho / rho_old * (alpha / omega);
         for_each_index(n, [&, beta, omega](std::int64_t k) { p[k] = r[k] + beta * (p[k] - omega * v[k]); });     // p = r + β (p - ω v)
@@ -38,9 +54,10 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
         alpha = rho / dot(r0, v);                                       // α = ρ / r̂·v
         if (is_useless(alpha)) {
             LOG_DEBUG("Rho zero.");
-            return progress.end(i, broken_down);
+            const Status status = progress.judge_breakdown(broken_down);
+            if (ends(status)) return progress.end(i, status);
+            continue;
         }
-        const auto advance = [&] { for_each_index(n, [&, alpha](std::int64_t k) { x[k] += alpha * p_hat[k]; }); };
         r_norm = std::sqrt(sum(n, [&, alpha](std::int64_t k) {          // r = r - α v, half a step
             r[k] -= alpha * v[k];
             return std::norm(r[k]);
@@ -50,9 +67,13 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
             done = decides(int(n), reinterpret_cast<double*>(x.data()), reinterpret_cast<double*>(r.data()), i, rhs_norm, r_norm) != 0;
             log::status("[BICGSTAB rel_res_norm_prev %e rel_res_norm  %e ]", progress.best(), progress.last());
         }
+        T missing = alpha;                                              // what x is still to get of p̂
         if (done || r_norm == 0) {
-            advance();                                                  // x = x + α p̂
-            return progress.end(i, solved);
+            for_each_index(n, [&, alpha](std::int64_t k) { x[k] += alpha * p_hat[k]; });    // x = x + α p̂
+            missing = 0;
+            const Status status = optimiser() ? solved : progress.judge(r_norm);
+            if (ends(status)) return progress.end(i, status);
+            if (status == beginning_anew) continue;
         }
 
         precondition<T>(M, r, s_hat);                                   // ŝ = M⁻¹ r
@@ -61,18 +82,20 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
         omega = sums[0] / sums[1];                                      // ω = t·r / t·t
         if (is_useless(omega)) {
             LOG_DEBUG("Omega zero.");
-            return progress.end(i, broken_down);
+            const Status status = progress.judge_breakdown(broken_down);
+            if (ends(status)) return progress.end(i, status);
+            continue;
         }
         rho_old = rho;
-        rho = sum(n, [&, alpha, omega](std::int64_t k) {
-            x[k] += alpha * p_hat[k] + omega * s_hat[k];                // x = x + α p̂ + ω ŝ
+        rho = sum(n, [&, missing, omega](std::int64_t k) {
+            x[k] += missing * p_hat[k] + omega * s_hat[k];              // x = x + α p̂ + ω ŝ
             r[k] -= omega * t[k];                                       // r = r - ω t
             return r0[k] * r[k];
         });
         if (!optimiser() && progress.gives_up(progress.last())) return progress.end(i, stagnated);
         log::status("[BICGSTAB step %3d,  rel.res.: %.3e,  rate: %2.3f]", i, progress.last(), progress.last() / progress.best());
-        if (i >= options.steps) return progress.end(i + 1, no_steps_left);
     }
+    return progress.end(options.steps + 1, no_steps_left);
 }
 
 template Outcome solve_bicgstab(const Operator<double>&, std::span<double>, std::span<const double>, precon*, const Options&);

@@ -391,6 +391,15 @@ std::vector<PlacedBlock> block_weights(const std::vector<PlacedBlock>& to_fine, 
 
 } // namespace
 
+std::vector<double> largest_couplings(const Entries<double>& A, int size)
+{
+    std::vector<double> result(A.rows.n / size);
+    for (int I = 0; I < int(result.size()); ++I)
+        for (const PlacedBlock& block : row_of_blocks(A, I, size))
+            if (block.column != I) result[I] = std::max(result[I], block.row_sum_norm(size));
+    return result;
+}
+
 Sparse<double> block_interpolation(const Entries<double>& ff, const Entries<double>& fc, std::span<const double> largest,
                                    int size, double theta)
 {

@@ -46,6 +46,9 @@ private:
     Arranged below_;            // the diagonal
 };
 
+/// The same for points with `size` unknowns each: the norm of the largest block beside the diagonal one.
+std::vector<double> largest_couplings(const Entries<double>& A, int size);
+
 struct Aggregates {
     std::vector<int> of;        // by point
     int count = 0;

@@ -90,23 +90,23 @@ Outcome solve_gmresdr(const Operator<double>& A, std::span<double> x, std::span<
     const std::string title = "GMRESDR (" + std::to_string(m) + ")";
     log::status("[GMRESRD (%d) solving...]", m);
     log_rules(options, "     ", "\n");
-    const double rhs_norm = norm(b);
-    Progress<double> progress(title.c_str(), options, x, rhs_norm);
+    Progress<double> progress(title.c_str(), options, A, x, b);
     std::vector<double> r(b.size()), z(b.size());
     find_residual<double>(A, x, b, r);                                  // r = b - A x
     double r_norm = norm(r);
     log::status("Preconditioned residual:    %e", r_norm);
-    log::status("Norm of RHS:                %e", rhs_norm);
+    log::status("Norm of RHS:                %e", progress.rhs_norm());
     if (progress.begin(r_norm)) return progress.end(0, solved);
     if (options.steps < 0) return progress.end(0, no_steps_left);
 
     Columns V(1), H;                                                    // A M⁻¹ V = V H
     LeastSquares<double> problem;                                       // min ‖Vᵀr - H y‖
-    const auto correct = [&] {                                          // x = x + M⁻¹ V y
+    std::vector<double> trial(b.size());
+    const auto correct = [&] {                                          // x + M⁻¹ V y
         std::fill(r.begin(), r.end(), 0);
         add_combination<double>(V, problem.solution(), r);
         precondition<double>(M, r, z);
-        for_each_index(std::int64_t(x.size()), [&](std::int64_t i) { x[i] += z[i]; });
+        for_each_index(std::int64_t(x.size()), [&](std::int64_t i) { trial[i] = x[i] + z[i]; });
     };
     const auto begin = [&] {
         H.clear();
@@ -127,13 +127,16 @@ Outcome solve_gmresdr(const Operator<double>& A, std::span<double> x, std::span<
         const bool is_new = problem.add(h), small = is_new && progress.step(problem.residual());
         if (!is_new || small || step >= options.steps) {
             correct();
-            if (!small) return progress.end(step, is_new ? no_steps_left : broken_down);
-            find_residual<double>(A, x, b, r);
-            const double before = std::exchange(r_norm, norm(r));
-            // A preconditioner that is not linear misleads the estimate.
-            if (progress.is_small(r_norm / 10) || !(r_norm < before / 2) || step >= options.steps) return progress.end(step, solved);
-            begin();
-            continue;
+            Status status = !is_new ? broken_down : small ? progress.judge(trial, problem.residual()) : no_steps_left;
+            if (status > solved && step >= options.steps) status = no_steps_left;
+            if (status != going_on && (status != stagnated || progress.is_better())) std::ranges::copy(trial, x.begin());
+            if (status <= solved) return progress.end(step, status);
+            if (status == beginning_anew) {
+                r = progress.rest();
+                r_norm = norm(r);
+                begin();
+                continue;
+            }
         }
         log::status("[GMRESDR step %3d,  rel.res.: %.3e,  rate: %2.3f]", step, progress.last(), progress.rate());
         normalize(V[j + 1], length, V[j + 1]);
@@ -141,9 +144,10 @@ Outcome solve_gmresdr(const Operator<double>& A, std::span<double> x, std::span<
         if (int(H.size()) < m) continue;
 
         correct();
-        find_residual<double>(A, x, b, r);
+        std::ranges::copy(trial, x.begin());
+        if (progress.is_solved(x)) return progress.end(step, solved);
+        r = progress.rest();
         const double before = std::exchange(r_norm, norm(r));
-        if (progress.correct(r_norm)) return progress.end(step, solved);
         if (!(r_norm < before)) return progress.end(step, stagnated);
         const Columns P = wanted > 0 ? kept_space(H, problem.complement(), wanted) : Columns();
         if (P.empty()) {

@@ -19,22 +19,23 @@ Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, 
     log_rules(options, "     ", "\n");
 
     std::vector<std::vector<T>>& V = room.basis;
-    std::vector<T>&r = room.r, &w = room.w;
+    std::vector<T>&r = room.r, &w = room.w, &trial = room.trial;
     r.resize(b.size());
     w.resize(b.size());
-    precondition<T>(M, b, r);
-    const double rhs_norm = norm(r);                                    // ‖M⁻¹ b‖
-    const auto find = [&] {                                             // r = M⁻¹ (b - A x)
-        find_residual<T>(A, x, b, w);
-        precondition<T>(M, w, r);
+    Progress<T> progress(title.c_str(), options, A, x, b);
+    find_residual<T>(A, x, b, w);
+    const auto precondition_to_r = [&](const std::vector<T>& residual) {        // r = M⁻¹ (b - A x)
+        precondition<T>(M, residual, r);
         return norm(r);
     };
-    double r_norm = find();
-    Progress<T> progress(title.c_str(), options, x, rhs_norm);
-    log::status("Norm of RHS:                %e", norm(b));
-    log::status("Preconditioned norm of RHS: %e", rhs_norm);
+    if (log::level() > 0) {
+        log::status("Norm of RHS:                %e", progress.rhs_norm());
+        precondition<T>(M, b, r);
+        log::status("Preconditioned norm of RHS: %e", norm(r));
+    }
+    double r_norm = precondition_to_r(w);
     log::status("Preconditioned residual:    %e", r_norm);
-    if (progress.begin(r_norm)) return progress.end(1, solved);
+    if (progress.begin(norm(w), r_norm)) return progress.end(1, solved);
 
     if (V.empty()) V.emplace_back();
     LeastSquares<T> problem;                                            // min ‖ ‖r‖ e₁ - H y ‖
@@ -47,7 +48,7 @@ Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, 
     while (k <= options.steps) {
         problem.begin({r_norm});
         normalize(r, r_norm, V[0]);
-        bool done = false;
+        Status status = going_on;
         for (int j = 0; j < m; ++j, ++k) {
             A.multiply(V[j], r);
             precondition<T>(M, r, w);                                   // w = M⁻¹ A v
@@ -56,7 +57,14 @@ Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, 
             const double length = remainder(w, h);
             h[j + 1] = length;
             if (!problem.add(std::move(h))) return leave(broken_down);
-            if ((done = progress.step(problem.residual()))) break;
+            if (progress.step(problem.residual())) {
+                trial.assign(x.begin(), x.end());
+                add_combination<T>(V, problem.solution(), trial);
+                status = progress.judge(trial, problem.residual(), precondition_to_r);
+                if (status == stagnated && !progress.is_better()) return progress.end(k, status);
+                if (status <= solved) return leave(status);
+                if (status == beginning_anew) break;
+            }
             if (k >= options.steps) return leave(no_steps_left);
             rates.add(progress.rate());
             if (rates.stagnate(progress.last(), options.patience)) return leave(stagnated);
@@ -65,15 +73,16 @@ Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, 
             normalize(w, length, V[j + 1]);
         }
         add_combination<T>(V, problem.solution(), x);
-        const double before = std::exchange(r_norm, find());
-        if (done) {             // or so it seems: a preconditioner that is not linear misleads the estimate
-            if (progress.is_small(r_norm / 10) || !(r_norm < before / 2)) return progress.end(k, solved);
+        if (status == beginning_anew) {
+            r_norm = norm(r);
             ++k;
+            continue;
         }
-        if (progress.correct(r_norm)) {
+        if (progress.is_solved(x)) {
             log::status("GMRES exit, rel.-res.: %e.", progress.last());
             return progress.end(k, solved);
         }
+        const double before = std::exchange(r_norm, precondition_to_r(progress.rest()));
         if (!(r_norm < before)) return progress.end(k, stagnated);      // as all further cycles would be
     }
     return progress.end(k, no_steps_left);

@@ -8,7 +8,7 @@ constexpr double eps = 2.22e-16;
 
 /// Why SYMMLQ and MINRES ended, from -1 on.
 enum End { eigenvector = -1, zero = 0, solved_to_tolerance, solved_to_precision, near_eigenvector, ill_conditioned, limit, A_unsymmetric,
-           M_unsymmetric, M_indefinite };
+           M_unsymmetric, M_indefinite, misled };
 
 const char* text(End end, bool minres)
 {
@@ -22,6 +22,7 @@ const char* text(End end, bool minres)
     case limit: return "The iteration limit was reached";
     case A_unsymmetric: return minres ? "A does not define a symmetric matrix" : "A is not a symmetric matrix";
     case M_unsymmetric: return minres ? "M does not define a symmetric matrix" : "M is not a symmetric matrix";
+    case misled: break;
     case M_indefinite: return minres ? "M does not define a pos-def preconditioner" : "M is not a pos-def preconditioner";
     }
     return "";
@@ -29,7 +30,7 @@ const char* text(End end, bool minres)
 
 int status_of(End end)
 {
-    if (end <= solved_to_precision) return solved;
+    if (end <= solved_to_tolerance) return solved;
     return end == limit ? no_steps_left : end < limit ? stagnated : broken_down;
 }
 
@@ -38,27 +39,17 @@ struct Estimates {
     double A_norm = 0, A_cond = 0, r_norm = 0, y_norm = 0;
 };
 
-/// What the residual is to come down to. It is measured in relation to the solution, which a matrix of small values makes too easy.
-double wanted(const Options& options, const Estimates& e) { return options.tolerance * std::min(e.A_norm, 1.0) * e.y_norm; }
+/// No smaller residual can be told from rounding errors.
+double precision(const Estimates& e) { return e.A_norm * e.y_norm * eps; }
 
-/// Why to end after so many steps, or zero; the last reason that holds counts. first, size: of the residual, at first and now.
-End reason_to_end(int steps, const Options& options, const Estimates& e, double first, double size)
+/// Why to end after so many steps though the residual is not small enough, or zero; the last reason that holds counts. first: the residual at first.
+End reason_to_end(int steps, const Options& options, const Estimates& e, double first)
 {
-    const double precision = e.A_norm * e.y_norm * eps;
     End end = zero;
     if (steps >= options.steps) end = limit;
     if (e.A_cond >= 0.1 / eps) end = ill_conditioned;
-    if (first <= precision) end = near_eigenvector;
-    if (size <= precision) end = solved_to_precision;
-    if (size <= wanted(options, e)) end = solved_to_tolerance;
+    if (first <= precision(e)) end = near_eigenvector;
     return end;
-}
-
-/// Whether a step is told: the first and last ones, every tenth, and those before an end.
-bool is_told(int step, const Options& options, const Estimates& e, double size)
-{
-    return step <= 10 || step >= options.steps - 10 || step % 10 == 0 || size <= 10 * std::max(e.A_norm * eps * e.y_norm, wanted(options, e))
-        || e.A_cond >= 0.01 / eps;
 }
 
 Outcome finish(Progress<double>& progress, const char* name, End end, int steps, const Estimates& e)
@@ -72,8 +63,8 @@ Outcome finish(Progress<double>& progress, const char* name, End end, int steps,
 /// The Lanczos process with a positive definite preconditioner: v = y / β is the next vector, y = M⁻¹ r.
 class Lanczos {
 public:
-    Lanczos(const Operator<double>& A, precon* M, std::span<const double> b, double shift)
-        : A_(A), M_(M), shift_(shift), r1_(b.size()), r2_(b.begin(), b.end()), y_(b.size()), v_(b.size())
+    Lanczos(const Operator<double>& A, precon* M, std::span<const double> b)
+        : A_(A), M_(M), r1_(b.size()), r2_(b.begin(), b.end()), y_(b.size()), v_(b.size())
     {
         measure();
         first_ = square_ > 0 ? std::sqrt(square_) : 0;
@@ -87,8 +78,8 @@ public:
         for_each_index(n, [&](std::int64_t i) { v_[i] = y_[i] / beta_before_; });               // v = y / β
         A_.multiply(v_, y_);
         const double last = before > 0 ? beta_before_ / before : 0;
-        alpha = sum(n, [&](std::int64_t i) {                                                    // y = A v - σ v - (β / β') r'
-            y_[i] -= shift_ * v_[i] + last * r1_[i];
+        alpha = sum(n, [&](std::int64_t i) {                                                    // y = A v - (β / β') r'
+            y_[i] -= last * r1_[i];
             return v_[i] * y_[i];
         });
         const double own = alpha / beta_before_;
@@ -122,7 +113,7 @@ private:
 
     const Operator<double>& A_;
     precon* M_;
-    double shift_, first_ = 0, square_ = 0, beta_before_ = 0;
+    double first_ = 0, square_ = 0, beta_before_ = 0;
     std::vector<double> r1_, r2_, y_, v_;
 };
 
@@ -134,54 +125,72 @@ bool is_symmetric(std::span<const double> v, std::span<const double> u, std::spa
     return !(std::abs(s - t) > (s + eps) * 6.055776481222015e-06);
 }
 
-} // namespace
-
-Outcome solve_symmlq(const Operator<double>& A, std::span<double> x, std::span<const double> b, precon* M, const Options& options)
+/// √(r·M⁻¹ r), which both methods bring down
+auto length_with(precon* M)
 {
-    const auto n = std::int64_t(b.size());
-    Progress<double> progress("SYMMLQ", options, x, 1);
-    log::status("[SYMMLQ start (%s prec.)]", name_of(M));
-    std::fill(x.begin(), x.end(), 0);
-    Estimates e;
-    const auto finish = [&](End end, int steps) { return vx::finish(progress, "SYMMLQ", end, steps, e); };
+    return [M](const std::vector<double>& r) {
+        std::vector<double> y(r.size());
+        precondition<double>(M, r, y);
+        return std::sqrt(dot(r, y));
+    };
+}
 
-    Lanczos lanczos(A, M, b, options.shift);
+/// What follows from b - A x when the method calls x solved. It can do no better when nothing but rounding errors seems to be left of the residual.
+End judge(Progress<double>& progress, std::span<const double> x, precon* M, double seen, bool is_precise)
+{
+    switch (progress.judge(x, is_precise ? 0 : seen, length_with(M))) {
+    case solved: return solved_to_tolerance;
+    case going_on: return zero;
+    case beginning_anew: return misled;
+    default: return solved_to_precision;
+    }
+}
+
+/// From x on, for the r = b - A x that is left. Changes x; `steps` counts on. Ends as `misled` where it can go on from the x that it has reached.
+End improve_by_symmlq(const Operator<double>& A, precon* M, const Options& options, std::span<const double> r, std::span<double> x,
+                      Progress<double>& progress, Estimates& e, int& steps)
+{
+    const auto n = std::int64_t(x.size());
+    Lanczos lanczos(A, M, r);
     const double first = lanczos.first();
-    progress.correct(first > 0 ? 1 : 0);
-    if (lanczos.indefinite()) return finish(M_indefinite, 0);
-    if (first == 0) return finish(solved_to_precision, 0);
-    if (!lanczos.step()) return finish(M_indefinite, 0);
-    std::vector<double> w = lanczos.v();
+    if (lanczos.indefinite() || first == 0 || !lanczos.step()) return M_indefinite;
+    std::vector<double> w = lanczos.v(), trial;
     if (lanczos.ends() && lanczos.alpha != 0) {
-        for_each_index(n, [&](std::int64_t i) { x[i] = first / lanczos.alpha * w[i]; });       // b is an eigenvector
-        progress.correct(0);
-        return finish(eigenvector, 0);
+        for_each_index(n, [&](std::int64_t i) { x[i] += first / lanczos.alpha * w[i]; });      // r is an eigenvector
+        const End end = judge(progress, x, M, 0, true);
+        return end == solved_to_tolerance ? eigenvector : end;
     }
 
     double alpha = lanczos.alpha, beta = lanczos.beta(), gbar = alpha, dbar = beta, rhs1 = first, rhs2 = 0;
     double square = alpha * alpha + beta * beta, y_square = 0, product = 1, largest = std::abs(alpha) + eps, smallest = largest;
-    double printed = 0, diagonal = 0, cg_norm = 0, lq_norm = 0;
-    End end = zero;
-    int steps = 0;
-    for (;; ++steps) {
+    double printed = 0;
+    for (const int start = steps;; ++steps) {
         e.A_norm = std::sqrt(square);
-        e.y_norm = std::sqrt(y_square);
-        diagonal = gbar != 0 ? gbar : e.A_norm * eps;
-        lq_norm = std::hypot(rhs1, rhs2);
-        cg_norm = first * product * beta / std::abs(diagonal);
+        const double diagonal = gbar != 0 ? gbar : e.A_norm * eps;
+        const double cg_norm = first * product * beta / std::abs(diagonal), lq_norm = std::hypot(rhs1, rhs2);
+        const double z_cg = cg_norm <= lq_norm ? rhs1 / diagonal : 0;                   // to the neighbouring iterate of conjugate gradients
+        e.y_norm = std::hypot(std::sqrt(y_square), z_cg);
+        e.r_norm = std::min(cg_norm, lq_norm);
         e.A_cond = largest / (cg_norm >= lq_norm ? smallest : std::min(smallest, std::abs(diagonal)));
-        end = reason_to_end(steps, options, e, first, cg_norm);
-        if (end != zero || is_told(steps, options, e, cg_norm)) {
-            const double residual = e.y_norm > 0 ? cg_norm / e.y_norm : 1;
-            log::status("[SYMMLQ step %3d,  rel.res.: %.3e,  rate: %2.3f]", steps, residual, residual / std::exchange(printed, residual));
+        const bool is_precise = e.r_norm <= precision(e), small = steps > start ? progress.step(e.r_norm) : progress.seems_small(e.r_norm);
+        End end = reason_to_end(steps, options, e, first);
+        if (small || is_precise || end != zero || steps <= 10 || steps >= options.steps - 10 || steps % 10 == 0)
+            log::status("[SYMMLQ step %3d,  rel.res.: %.3e,  rate: %2.3f]", steps, progress.last(),
+                        progress.last() / std::exchange(printed, progress.last()));
+        if (small || is_precise || end != zero) {
+            trial.assign(x.begin(), x.end());
+            for_each_index(n, [&](std::int64_t i) { trial[i] += z_cg * w[i]; });
+            if (small || is_precise) {
+                const End judged = judge(progress, trial, M, e.r_norm, is_precise);
+                if (judged != zero && !(judged == misled && end == limit)) end = judged;
+            }
         }
-        if (steps > 0) progress.step(cg_norm / e.y_norm);
-        if (end != zero) break;
+        if (end != zero) {
+            if (end != solved_to_precision || progress.is_better()) std::ranges::copy(trial, x.begin());
+            return end;
+        }
 
-        if (!lanczos.step()) {
-            end = A_unsymmetric;
-            break;
-        }
+        if (!lanczos.step()) return A_unsymmetric;
         alpha = lanczos.alpha;
         beta = lanczos.beta();
         const double before = lanczos.before();
@@ -201,52 +210,27 @@ Outcome solve_symmlq(const Operator<double>& A, std::span<double> x, std::span<c
         largest = std::max(largest, gamma);
         smallest = std::min(smallest, gamma);
     }
-    e.r_norm = lq_norm;
-    if (cg_norm <= lq_norm) {                                           // the neighbouring iterate of conjugate gradients is better
-        const double z = rhs1 / diagonal;
-        e.y_norm = std::hypot(e.y_norm, z);
-        e.r_norm = cg_norm;
-        for_each_index(n, [&](std::int64_t i) { x[i] += z * w[i]; });
-    }
-    progress.correct(e.r_norm / e.y_norm);
-    return finish(end, steps);
 }
 
-Outcome solve_minres(const Operator<double>& A, std::span<double> x, std::span<const double> b, precon* M, const Options& options)
+/// The same by MINRES.
+End improve_by_minres(const Operator<double>& A, precon* M, const Options& options, std::span<const double> r, std::span<double> x,
+                      Progress<double>& progress, Estimates& e, int& steps)
 {
-    const auto n = std::int64_t(b.size());
-    Progress<double> progress("MINRES", options, x, 1);
-    log::status("[MINRES start (%s prec.)]", name_of(M));
-    std::fill(x.begin(), x.end(), 0);
-    Estimates e;
-    const auto finish = [&](End end, int steps) { return vx::finish(progress, "MINRES", end, steps, e); };
-
-    Lanczos lanczos(A, M, b, 0);
+    const auto n = std::int64_t(x.size());
+    Lanczos lanczos(A, M, r);
     const double first = lanczos.first();
-    progress.correct(first > 0 ? 1 : 0);
-    if (lanczos.indefinite()) return finish(M_indefinite, 0);
-    if (first == 0) return finish(zero, 0);
     std::vector<double> w(n), w1(n), w2(n);
-    precondition<double>(M, lanczos.y(), w);                            // w = M⁻¹ y
-    if (!is_symmetric(b, lanczos.y(), w)) return finish(M_unsymmetric, 0);
-    A.multiply(lanczos.y(), w1);                                        // w₁ = A y, w₂ = A w₁
-    A.multiply(w1, w2);
-    if (!is_symmetric(lanczos.y(), w1, w2)) return finish(A_unsymmetric, 0);
-    log::status("Norm of RHS:       %e", norm(b));
-    log::status("Residual norm:     %e", first);
-    progress.begin(first / norm(b));
-
-    for (std::vector<double>* v : {&w, &w1, &w2}) std::fill(v->begin(), v->end(), 0);
     double dbar = 0, epsilon = 0, phibar = first, rhs1 = first, rhs2 = 0, square = 0, y_square = 0, c = -1, s = 0, largest = 0, smallest = 0;
-    for (int step = 1;; ++step) {
-        if (!lanczos.step()) return finish(A_unsymmetric, step);
+    for (bool begins = true;; begins = false) {
+        ++steps;
+        if (!lanczos.step()) return A_unsymmetric;
         const double alpha = lanczos.alpha, before = lanczos.before(), beta = lanczos.beta();
         square += alpha * alpha + beta * beta;
-        if (step == 1) largest = smallest = std::abs(alpha);
-        else square += before * before;                                         // the first β is the size of b, not of A
+        if (begins) largest = smallest = std::abs(alpha);
+        else square += before * before;                                         // the first β is the size of r, not of A
 
         const double epsilon_before = epsilon, delta = c * dbar + s * alpha, gbar = s * dbar - c * alpha, gamma = std::hypot(gbar, beta);
-        if (is_useless(gamma)) return finish(ill_conditioned, step);
+        if (is_useless(gamma)) return ill_conditioned;
         epsilon = s * beta;
         dbar = -c * beta;
         c = gbar / gamma;
@@ -267,12 +251,66 @@ Outcome solve_minres(const Operator<double>& A, std::span<double> x, std::span<c
         rhs2 = -epsilon * z;
         y_square += z * z;
         e = {std::sqrt(square), largest / smallest, phibar, std::sqrt(y_square)};
-        progress.step(phibar / e.y_norm);
-        log::status("[MINRES step %3d,  rel.res: %.3e,  rate: %2.3f]", step, progress.last(), progress.rate());
+        const bool small = progress.step(phibar), is_precise = phibar <= precision(e) || (begins && lanczos.ends());
+        log::status("[MINRES step %3d,  rel.res: %.3e,  rate: %2.3f]", steps, progress.last(), progress.rate());
 
-        End end = reason_to_end(step, options, e, first, phibar);
-        if (step == 1 && lanczos.ends()) end = eigenvector;
-        if (end != zero) return finish(end, step);
+        End end = reason_to_end(steps, options, e, first);
+        if (small || is_precise) {
+            const End judged = judge(progress, x, M, phibar, is_precise);
+            if (judged != zero && !(judged == misled && end == limit)) end = judged;
+            if (judged == solved_to_tolerance && begins && lanczos.ends()) end = eigenvector;
+        }
+        if (end != zero) return end;
+    }
+}
+
+} // namespace
+
+Outcome solve_symmlq(const Operator<double>& given, std::span<double> x, std::span<const double> b, precon* M, const Options& options)
+{
+    const Operator<double> shifted([&](std::span<const double> x, std::span<double> y) {                // A - σ I
+        given.multiply(x, y);
+        for_each_index(std::int64_t(x.size()), [&](std::int64_t i) { y[i] -= options.shift * x[i]; });
+    });
+    const Operator<double>& A = options.shift == 0 ? given : shifted;
+    Progress<double> progress("SYMMLQ", options, A, x, b);
+    log::status("[SYMMLQ start (%s prec.)]", name_of(M));
+    std::ranges::fill(x, 0);
+    Estimates e;
+    if (progress.begin(progress.rhs_norm(), length_with(M)({b.begin(), b.end()}))) return finish(progress, "SYMMLQ", zero, 0, e);
+    std::vector<double> r(b.begin(), b.end());
+    for (int steps = 0;;) {
+        const End end = improve_by_symmlq(A, M, options, r, x, progress, e, steps);
+        if (end != misled) return finish(progress, "SYMMLQ", end, steps, e);
+        r = progress.rest();
+    }
+}
+
+Outcome solve_minres(const Operator<double>& A, std::span<double> x, std::span<const double> b, precon* M, const Options& options)
+{
+    const auto n = std::int64_t(b.size());
+    Progress<double> progress("MINRES", options, A, x, b);
+    log::status("[MINRES start (%s prec.)]", name_of(M));
+    std::ranges::fill(x, 0);
+    Estimates e;
+    const auto finish = [&](End end, int steps) { return vx::finish(progress, "MINRES", end, steps, e); };
+
+    std::vector<double> r(b.begin(), b.end()), y(n), w(n), w2(n);
+    precondition<double>(M, b, y);                                      // y = M⁻¹ b
+    const double square = dot(r, y), first = square > 0 ? std::sqrt(square) : 0;
+    if (progress.begin(progress.rhs_norm(), first)) return finish(zero, 0);
+    if (first == 0) return finish(M_indefinite, 0);
+    precondition<double>(M, y, w);                                      // w = M⁻¹ y
+    if (!is_symmetric(b, y, w)) return finish(M_unsymmetric, 0);
+    A.multiply(y, w);                                                   // w = A y, w₂ = A w
+    A.multiply(w, w2);
+    if (!is_symmetric(y, w, w2)) return finish(A_unsymmetric, 0);
+    log::status("Norm of RHS:       %e", progress.rhs_norm());
+    log::status("Residual norm:     %e", first);
+    for (int steps = 0;;) {
+        const End end = improve_by_minres(A, M, options, r, x, progress, e, steps);
+        if (end != misled) return finish(end, steps);
+        r = progress.rest();
     }
 }
 

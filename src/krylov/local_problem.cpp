@@ -172,6 +172,7 @@ void LocalProblem::solve_by_gmres(std::span<double> x)
     Options options;
     options.tolerance = 1e-5;
     options.steps = 50;
+    options.is_inner = true;
     solve_gmres<double>(Entries<double>(B_), x, f_, M.get(), options);
 }
 

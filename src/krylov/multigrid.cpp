@@ -138,18 +138,35 @@ unsigned solve_by_cycles(Hierarchy& hierarchy, const char* step, const char* all
                          unsigned steps, double eps)
 {
     Stopwatch clock;
-    std::vector<double> r;
-    find_residual(hierarchy.grids().front().A, x, b, r);
+    std::vector<double> r, best(x.begin(), x.end()), start;
+    const auto residual_of = [&](std::span<const double> x) {
+        find_residual(hierarchy.grids().front().A, x, b, r);
+        return norm(r);
+    };
     const double scale = norm(b) == 0 ? 1 : norm(b);
-    double before = norm(r) / scale;
+    double least = residual_of(x), before = least / scale;
     Rounds rounds;
     for (unsigned k = 1;; ++k) {
-        const double residual = hierarchy.cycle(0, x, b);
+        start.assign(x.begin(), x.end());
+        double residual = std::numeric_limits<double>::infinity();
+        try {
+            residual = hierarchy.cycle(0, x, b);
+        } catch (const Failure& failure) {
+            log::error("%s", failure.what());
+        }
         log::status("[%s step %3d, rel. res.: %e, rate: %e]", step, int(k), residual / scale, residual / scale / before);
         before = residual / scale;
-        if (k < steps && residual > eps && rounds.length(x) == 0) continue;
+        const bool is_solved = residual <= eps && residual_of(x) <= eps;
+        if (residual < least) {                                         // as far as that tells of the x before the cycle
+            least = residual;
+            best.swap(start);
+        }
+        const bool is_over = k >= steps || !std::isfinite(residual) || rounds.length(x) > 0;
+        if (!is_solved && !is_over) continue;
         log::status("[%s took %f secs.]", all, clock.lap());
-        return k;
+        if (is_solved) return k;
+        if (!(residual_of(x) <= residual_of(best))) std::ranges::copy(best, x.begin());
+        return std::max(steps, 1u);
     }
 }
 
@@ -267,8 +284,7 @@ Sparse<double> ClassicalMultigrid::coarsen(Grid& grid, int level)
     split(grid, A, order.first, false);
     const auto weights = [&, theta = settings_.strong_neg] {
         if (size_ == 1) return interpolation(grid.ff, grid.fc, largest_negative(A, Side::rows), theta, settings_.strong_pos);
-        const std::vector<double> largest = largest_moduli<double>(condensed<double>(A, size_), Side::rows);
-        return block_interpolation(grid.ff, grid.fc, largest, size_, theta);
+        return block_interpolation(grid.ff, grid.fc, largest_couplings(A, size_), size_, theta);
     };
     grid.P = above_identity(weights());
     grid.R = transposed<double>(grid.P);
@@ -286,6 +302,7 @@ void ClassicalMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const
     Options options;
     options.steps = options.restart = 5;
     options.tolerance = 0;                          // how far to go is up to who counts the cycles
+    options.is_inner = true;
     solve_gmres<double>(grid.A, x, b, grid.smoother.get(), options, grid.gmres);
     if (first) find_residual(grid.A, x, b, grid.r);
 }

@@ -100,7 +100,7 @@ private:
 void smooth(const Entries<double>& A, std::span<double> x, std::span<const double> b, unsigned method, unsigned steps,
             precon* smoother);
 
-/// Cycles until the residual after the first smoothing is as small as eps. Returns how many. step, all: their names in messages.
+/// Cycles until |b - A x| is as small as eps. Returns how many; all of them when that fails, with the best x. step, all: their names in messages.
 unsigned solve_by_cycles(Hierarchy& hierarchy, const char* step, const char* all, std::span<double> x, std::span<const double> b,
                          unsigned steps, double eps);
 

@@ -91,27 +91,82 @@ private:
 };
 
 /// What the methods have in common: time and messages, when to stop, the best iterate and the history.
+///
+/// Each method brings down a measure of its own: the residual as its recurrence knows it, or M⁻¹ (b - A x), or a norm that M defines. What
+/// is judged and reported is |b - A x|. The measure tells when that may be small enough; then judge() looks at b - A x itself.
 template <class T> class Progress {
 public:
-    Progress(const char* name, const Options& options, std::span<const T> x, double rhs_norm)
-        : name_(name), options_(options), x_(x), rhs_norm_(rhs_norm) {}
+    Progress(const char* name, const Options& options, const Operator<T>& A, std::span<const T> x, std::span<const T> b)
+        : name_(name), options_(options), A_(A), x_(x), b_(b), rhs_norm_(norm(b)) {}
 
+    double rhs_norm() const { return rhs_norm_; }
     double relative(double residual) const { return rhs_norm_ == 0 ? residual : residual / rhs_norm_; }
-    double last() const { return last_; }
 
-    /// To be called with the first residual, and then once in each step. Tells whether the residual is small enough.
-    bool begin(double residual)
+    /// To be called with |b - A x| for the first x, and with the measure of it. Tells whether the residual is small enough.
+    bool begin(double residual, double measure)
     {
-        first_ = residual;
+        if (first_ == 0) first_ = residual;     // some methods begin with an x of their own
+        start_ = measure;
+        unit_ = start_unit_ = measure > 0 ? residual / measure : 1;
         last_ = relative(residual);
+        is_known_ = true;
         return is_small(residual);
     }
-    bool step(double residual)
+    bool begin(double residual) { return begin(residual, residual); }
+
+    /// To be called with the measure once in each step. Tells whether the residual seems small enough.
+    bool step(double measure)
     {
         before_ = last_;
-        last_ = relative(residual);
+        last_ = relative(measure * unit_);
+        is_known_ = false;
         if (options_.history) options_.history->push_back(last_);
+        return seems_small(measure);
+    }
+    bool seems_small(double measure) const { return is_small(measure * unit_); }
+
+    /// rest() := b - A x for this x. Tells whether that is small enough.
+    bool is_solved(std::span<const T> x)
+    {
+        rest_.resize(b_.size());
+        find_residual(A_, x, b_, rest_);
+        const double residual = norm(rest_);
+        last_ = std::isnan(residual) ? std::numeric_limits<double>::infinity() : relative(residual);
+        is_known_ = true;
+        if (options_.history && !options_.history->empty()) options_.history->back() = last_;
         return is_small(residual);
+    }
+    std::vector<T>& rest() { return rest_; }
+
+    /// What to do when x seems to be the solution: to end as solved or stagnated, to go on, or to begin anew from this x and rest().
+    /// seen: the measure of the last step. measure(r): what it should have been.
+    template <class Measure> Status judge(std::span<const T> x, double seen, Measure&& measure)
+    {
+        if (options_.is_inner || is_solved(x)) return solved;
+        is_known_ = x.data() == x_.data();
+        const double residual = norm(rest_), real = measure(rest_);
+        if (real <= 2 * seen) {                 // the method is on its way, but counted in other units
+            unit_ = residual / seen;
+            return going_on;
+        }
+        is_better_ = residual < start_ * start_unit_;
+        if (!(real < start_ / 2)) return stagnated;
+        start_ = real;                          // rounding errors, or a preconditioner that is not linear, have misled the recurrences
+        unit_ = start_unit_ = residual / real;
+        return beginning_anew;
+    }
+    Status judge(std::span<const T> x, double seen) { return judge(x, seen, [](const std::vector<T>& r) { return norm(r); }); }
+    Status judge(double seen) { return judge(x_, seen); }
+
+    /// Whether the x that was judged as stagnated is at least better than the one where the method began.
+    bool is_better() const { return is_better_; }
+
+    /// The same after a breakdown: to begin anew where the method got somewhere before it, else to end with this status.
+    Status judge_breakdown(Status broken)
+    {
+        if (options_.is_inner) return broken;
+        const Status status = judge(0);
+        return status == stagnated ? broken : status;
     }
 
     /// Remembers x when the measure is the smallest so far. True when that did not happen for too long.
@@ -128,14 +183,7 @@ public:
         return false;
     }
 
-    /// Replaces an estimate by what the residual really is.
-    bool correct(double residual)
-    {
-        last_ = relative(residual);
-        if (options_.history && !options_.history->empty()) options_.history->back() = last_;
-        return is_small(residual);
-    }
-
+    double last() const { return last_; }       // the relative residual, as far as it is known
     double best() const { return best_; }
     double rate() const { return last_ / before_; }
     void keep()
@@ -148,11 +196,13 @@ public:
     /// The last words. The best iterate is x unless the method failed after a better one.
     Outcome end(int iterations, int status, const char* residual = "rel.res.")
     {
+        if (!is_known_ && !options_.is_inner) is_solved(x_);
         log::status("[%s took %f secs., %3d its., %s: %e]", name_, clock_.lap(), iterations, residual, last_);
         if (status == solved || !kept_) keep();
         return {iterations, last_, status};
     }
 
+private:
     bool is_small(double residual) const
     {
         if (residual == 0) return true;
@@ -164,11 +214,16 @@ public:
         return false;
     }
 
-private:
     const char* name_;
     const Options& options_;
-    std::span<const T> x_;
+    const Operator<T>& A_;
+    std::span<const T> x_, b_;
+    std::vector<T> rest_;
     double rhs_norm_, first_ = 0, last_ = 0, before_ = 0, best_ = 1e32;
+    double start_ = 0, start_unit_ = 1;         // the measure where the method began (anew), and what it was to be multiplied by
+    double unit_ = 1;                           // the same now
+    bool is_better_ = true;
+    bool is_known_ = false;                     // last_ is that of x, not an estimate
     int idle_ = 0;
     bool kept_ = false;
     Stopwatch clock_;

@@ -62,12 +62,18 @@ void PowerPatterns::expand(int row, int first, std::size_t most)
         if (A_.rows.index[k] >= first) spread(A_.rows.index[k], A_.values[k], first);
     end_level();
     std::size_t before = 0;                 // further levels lead nowhere when one brought nothing new
-    for (int level = 3; level <= rules_.power && columns_.size() <= most && columns_.size() > before; ++level) {
+    for (int level = 3; level <= rules_.power && count_before(row) <= most && columns_.size() > before; ++level) {
         before = columns_.size();
         for (const int column : columns_) spread(column, value_[column], first);
         end_level();
     }
     keep_columns_before(row);
+}
+
+/// Of the columns that are reached. Those behind the diagonal may lead to further ones, but don't get into the row.
+std::size_t PowerPatterns::count_before(int row) const
+{
+    return std::size_t(std::ranges::count_if(columns_, [=](int column) { return column < row; }));
 }
 
 void PowerPatterns::keep_columns_before(int row)
@@ -93,7 +99,7 @@ bool PowerPatterns::expand_by_largest(int row, std::size_t most)
     }
 }
 
-/// Keeps the columns whose values may be as large as `least`. Returns how many candidates are reached, behind the diagonal, too.
+/// Keeps the columns whose values may be as large as `least`. Returns how many are reached before the diagonal.
 std::size_t PowerPatterns::expand_to_candidates(int row, double least)
 {
     const int first = A_.rows.first(row), end = A_.rows.end(row);
@@ -109,7 +115,7 @@ std::size_t PowerPatterns::expand_to_candidates(int row, double least)
     }
     for (const int column : neighbours) weight_[column] = 0;
     end_level();
-    const std::size_t reached = columns_.size();
+    const std::size_t reached = count_before(row);
     std::erase_if(columns_, [&](int column) {           // the first row of a pair decides about both
         const bool is_small = std::abs(value_[column]) < least && pivots_.partner[column] <= 0;
         if (is_small) is_member_[column] = 0;

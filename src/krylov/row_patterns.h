@@ -54,6 +54,7 @@ private:
     void reach(int to, double product);
     void spread(int from, double weight, int first);
     void end_level();
+    std::size_t count_before(int row) const;
     void keep_columns_before(int row);
     void complete_pairs();
     void keep_largest(std::size_t most);

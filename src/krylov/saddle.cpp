@@ -76,7 +76,7 @@ void Augmented::apply(const vec& x, vec& y)
     const std::size_t leading = position_.size();
     for (std::size_t i = 0; i < leading; ++i) b_[position_[i]] = x.v[i];
     std::fill(x_.begin(), x_.end(), 0.0);
-    solve_pcg<double>(Entries<double>(system_), x_, b_, inner_.get(), {.tolerance = 1e-6, .steps = 300, .patience = 300});
+    solve_pcg<double>(Entries<double>(system_), x_, b_, inner_.get(), {.tolerance = 1e-6, .steps = 300, .patience = 300, .is_inner = true});
     if (!is_finite(std::int64_t(leading), x_.data())) x_ = b_;      // a singular block has led astray: go on without it
     for (std::size_t i = 0; i < leading; ++i) y.v[i] = x_[position_[i]];
     std::copy(x.v + leading, x.v + x.n, y.v + leading);

@@ -10,8 +10,18 @@ public:
     /// t is M⁻¹ r and belongs to this from now on, like r = b - A x. With the preconditioner on the left t is what gets small,
     /// else r is.
     SymmetricLanczos(const Operator<T>& A, precon* M, std::span<T> x, std::vector<T> r, std::vector<T> t, bool left, double smallest = 0)
-        : rest(r), A_(A), M_(M), x_(x), r_(std::move(r)), t_(std::move(t)), q_(t_), v_(r_.size()), d_(r_.size()), Ad_(r_.size()),
-          left_(left), smallest_(smallest), tau_(norm(left ? t_ : r_)), rho_(dot(r_, t_)) {}
+        : rest(std::move(r)), A_(A), M_(M), x_(x), t_(std::move(t)), v_(rest.size()), left_(left), smallest_(smallest)
+    {
+        begin();
+    }
+
+    /// From another rest = b - A x on.
+    void begin_anew(const std::vector<T>& r)
+    {
+        rest = r;
+        precondition<T>(M_, rest, t_);
+        begin();
+    }
 
     /// One step, or the way in which the method broke down; then x stays as it was.
     Status step()
@@ -25,8 +35,7 @@ public:
         for_each_index(n, [&, alpha](std::int64_t i) { r_[i] -= alpha * v_[i]; });          // r = r - α v
         precondition<T>(M_, r_, t_);                                    // t = M⁻¹ r
         const auto sums = sum(n, [&](std::int64_t i) { return Sums<T, 3>{{std::norm(r_[i]), std::norm(t_[i]), r_[i] * t_[i]}}; });
-        lanczos_norm = std::sqrt(std::real(sums[0]));
-        const double length = left_ ? std::sqrt(std::real(sums[1])) : lanczos_norm;
+        const double length = std::sqrt(std::real(sums[left_ ? 1 : 0]));
 
         const double theta = length / tau_;                             // θ = ‖t‖ / τ or ‖r‖ / τ
         if (!std::isfinite(theta * theta)) return broken_down;          // nothing but rounding errors is left
@@ -48,16 +57,27 @@ public:
     }
 
     std::vector<T> rest;                            // b - A x
-    double rest_norm = 0, lanczos_norm = 0;         // of rest and r
+    double rest_norm = 0;
 
 private:
+    void begin()
+    {
+        r_ = rest;
+        q_ = t_;
+        d_.assign(rest.size(), 0);
+        Ad_.assign(rest.size(), 0);
+        tau_ = norm(left_ ? t_ : r_);
+        theta2_ = 1;
+        rho_ = dot(r_, t_);
+    }
+
     const Operator<T>& A_;
     precon* M_;
     std::span<T> x_;
     std::vector<T> r_, t_, q_, v_, d_, Ad_;
     bool left_;
-    double smallest_, tau_, theta2_ = 1;
-    T rho_;
+    double smallest_, tau_ = 0, theta2_ = 1;
+    T rho_ = 0;
 };
 
 /// Asks the outside optimiser whether x will do.
@@ -65,17 +85,6 @@ template <class T>
 bool accepts(OptimiserCallback decides, std::span<T> x, std::vector<T>& rest, int step, double rhs_norm, double rest_norm)
 {
     return decides(int(x.size()), reinterpret_cast<double*>(x.data()), reinterpret_cast<double*>(rest.data()), step, rhs_norm, rest_norm);
-}
-
-/// Whether M⁻¹ b, with this residual, is good enough to be the answer.
-bool is_answer(const Options& options, double rhs_norm, double residual)
-{
-    switch (options.criterion) {
-    case 0: return residual / rhs_norm < options.tolerance;
-    case 1: return residual < options.tolerance;
-    case 2: return residual < options.tolerance * residual;         // it is the first one
-    }
-    return false;
 }
 
 template <class T> void log_start(std::span<const T> x, const std::vector<T>& r, const std::vector<T>& t, double rhs_norm, double r_norm)
@@ -104,22 +113,27 @@ template <class T> Outcome zero_solution(Progress<T>& progress, std::span<T> x)
 }
 
 /// The steps of the main form. Sets how many there were.
-template <class T> int improve(SymmetricLanczos<T>& lanczos, std::span<T> x, double rhs_norm, const Options& options, Progress<T>& progress, int& k)
+template <class T> int improve(SymmetricLanczos<T>& lanczos, std::span<T> x, const Options& options, Progress<T>& progress, int& k)
 {
     Rates<25> rates;
     for (k = 1; k <= options.steps; ++k) {
         if (const Status broken = lanczos.step()) {
-            if (broken == broken_down_early) log::status("SQMR convergence error (rho is zero)  Exitus");
-            return broken;
+            const Status status = progress.judge_breakdown(broken);
+            if (status == broken_down_early) log::status("SQMR convergence error (rho is zero)  Exitus");
+            if (status <= solved) return status;
+            lanczos.begin_anew(progress.rest());
+            continue;
         }
         const bool small = progress.step(lanczos.rest_norm);
         if (const OptimiserCallback decides = optimiser()) {
             log::status("[IPOPT -  using function pointer defined in the IPOPT package with iter %d max_iter %d", k, options.steps);
-            if (accepts(decides, x, lanczos.rest, k, rhs_norm, lanczos.rest_norm)) return solved;
+            if (accepts(decides, x, lanczos.rest, k, progress.rhs_norm(), lanczos.rest_norm)) return solved;
         } else {
             rates.add(progress.rate());
+            const Status status = small ? progress.judge(lanczos.rest_norm) : going_on;
+            if (status <= solved) return status;
+            if (status == beginning_anew) lanczos.begin_anew(progress.rest());
             if (rates.stagnate(progress.last(), options.patience) || (k == options.trial && progress.last() > 1)) return stagnated;
-            if (small) return solved;
         }
         log::iteration("[SQMR step %4d (%4d),  rel.res.: %.3e,  rate: %2.3f]", k, options.steps, progress.last(), progress.rate());
     }
@@ -130,8 +144,8 @@ template <class T> int improve(SymmetricLanczos<T>& lanczos, std::span<T> x, dou
 
 template <class T> Outcome solve_sqmr(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
 {
-    const double rhs_norm = norm(b);
-    Progress<T> progress("SQMR", options, x, rhs_norm);
+    Progress<T> progress("SQMR", options, A, x, b);
+    const double rhs_norm = progress.rhs_norm();
     if (rhs_norm == 0) return zero_solution(progress, x);
 
     std::vector<T> r(b.size()), t(b.size());
@@ -140,7 +154,7 @@ template <class T> Outcome solve_sqmr(const Operator<T>& A, std::span<T> x, std:
     double r_norm = norm(r);
     log::status("[SQMR] Accuracy after first solution with preconditioner: %e", r_norm / rhs_norm);
     const OptimiserCallback decides = optimiser();
-    if ((decides ? accepts<T>(decides, t, r, 0, rhs_norm, r_norm) : is_answer(options, rhs_norm, r_norm)) || options.steps == 0) {
+    if ((decides ? accepts<T>(decides, t, r, 0, rhs_norm, r_norm) : progress.seems_small(r_norm)) || options.steps == 0) {
         std::copy(t.begin(), t.end(), x.begin());
         progress.keep();
         return {0, r_norm / rhs_norm, solved};
@@ -166,7 +180,7 @@ template <class T> Outcome solve_sqmr(const Operator<T>& A, std::span<T> x, std:
 
     int k = 1;
     SymmetricLanczos<T> lanczos(A, M, x, std::move(r), std::move(t), true);
-    int status = improve(lanczos, x, rhs_norm, options, progress, k);
+    int status = improve(lanczos, x, options, progress, k);
     if (status < 0) log::warning("SQMR err: %d", status);
     if (k >= options.steps) status = no_steps_left;                 // whatever the last step came to
     progress.keep();
@@ -181,8 +195,8 @@ template <SqmrForm form, class T>
 Outcome solve_sqmr_as(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
 {
     constexpr const char* titles[] = {"SQMR with right Precond", "SQMR", "SQMR"};
-    const double rhs_norm = norm(b);
-    Progress<T> progress("SQMR", options, x, rhs_norm);
+    Progress<T> progress("SQMR", options, A, x, b);
+    const double rhs_norm = progress.rhs_norm();
     log::status("[%s solving (%s prec.)...%s", titles[int(form)], name_of(M), form == SqmrForm::plain ? " (linop)]" : "]");
     if (form == SqmrForm::older && rhs_norm == 0) return zero_solution(progress, x);
 
@@ -215,11 +229,18 @@ Outcome solve_sqmr_as(const Operator<T>& A, std::span<T> x, std::span<const T> b
 
     SymmetricLanczos<T> lanczos(A, M, x, std::move(r), std::move(t), form != SqmrForm::right, form == SqmrForm::plain ? 1e-32 : 0);
     for (int k = 1; k <= last; ++k) {
-        if (const Status broken = lanczos.step()) return progress.end(k, broken);
-        const double length = form == SqmrForm::plain ? lanczos.rest_norm : lanczos.lanczos_norm;
-        const bool small = progress.step(length);
-        if (form != SqmrForm::plain && progress.gives_up(length)) return progress.end(k, stagnated);
-        if (small) return progress.end(k, solved);
+        if (const Status broken = lanczos.step()) {
+            const Status status = progress.judge_breakdown(broken);
+            if (status <= solved) return progress.end(k, status);
+            lanczos.begin_anew(progress.rest());
+            continue;
+        }
+        if (progress.step(lanczos.rest_norm)) {
+            const Status status = progress.judge(lanczos.rest_norm);
+            if (status <= solved) return progress.end(k, status);
+            if (status == beginning_anew) lanczos.begin_anew(progress.rest());
+        }
+        if (form != SqmrForm::plain && progress.gives_up(lanczos.rest_norm)) return progress.end(k, stagnated);
         const auto log = form == SqmrForm::plain ? log::status : log::iteration;
         log("[SQMR step %3d,  rel.res.: %.3e,  rate: %2.3f]", k, progress.last(), progress.rate());
     }

@@ -104,7 +104,8 @@ void sweep_both_ways(const Entries<double>& A, std::span<double> x, std::span<co
 
 Outcome solve_gauss_seidel(const Entries<double>& A, std::span<double> x, std::span<const double> b, const Options& options)
 {
-    Progress<double> progress("GS", options, x, norm(b));
+    const Operator<double> product(A);
+    Progress<double> progress("GS", options, product, x, b);
     std::vector<double> r(b.size());
     find_residual<double>(A, x, b, r);
     progress.begin(norm(r));
@@ -113,9 +114,9 @@ Outcome solve_gauss_seidel(const Entries<double>& A, std::span<double> x, std::s
         sweep_forward(A, x, b, 0, A.rows.n);
         find_residual<double>(A, x, b, r);
         const double length = norm(r);
-        progress.step(length);
+        const bool small = progress.step(length);
         std::printf("[GS step %3d, res.: %e, rate: %e] \n", k, length, progress.rate());
-        if (length <= options.tolerance) return progress.end(k, solved);
+        if (small) return progress.end(k, solved);
         if (!std::isfinite(length)) return progress.end(k, broken_down);
         if (rounds.length(x) > 0) return progress.end(k, stagnated);
         if (k >= options.steps) return progress.end(k, no_steps_left);

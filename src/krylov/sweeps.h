@@ -14,7 +14,7 @@ void sweep_back(const Entries<double>& A, std::span<double> x, std::span<const d
 /// for hardly more time; else it is lost.
 void sweep_both_ways(const Entries<double>& A, std::span<double> x, std::span<const double> b, std::vector<double>& r, bool residual);
 
-/// Forward sweeps until |b - A x| is as small as the tolerance; at least one. Prints a line a step on standard output.
+/// Forward sweeps until the residual is small enough; at least one. Prints a line a step on standard output.
 Outcome solve_gauss_seidel(const Entries<double>& A, std::span<double> x, std::span<const double> b, const Options& options);
 
 } // namespace vx

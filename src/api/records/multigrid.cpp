@@ -80,7 +80,7 @@ constexpr double infinite = std::numeric_limits<double>::infinity();
 template <class Record>
 unsigned solve(Record* obj, const char* beginning, const char* step, const char* end, vec* x, vec* b, unsigned steps, double eps)
 {
-    return guarded(0u, [&] {
+    return guarded(std::max(steps, 1u), [&] {
         require(obj, "There is no hierarchy.");
         LOG_DEBUG("%s", beginning);
         return solve_by_cycles(object_of(obj).hierarchy(0, x, b), step, end, values<double>(*x), values<double>(*b), steps, eps);

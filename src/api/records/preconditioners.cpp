@@ -44,7 +44,7 @@ const precon dummy_class = {"DUMMY", precon_dummy, precon_dummy, precon_dummy_cr
 
 // ---- Preconditioners of any class ---------------------------------------------------------------------------------------------
 
-const precon_table_entry preconditioners[30] = {
+const precon_table_entry preconditioners[zema_preconditioners] = {
 #define TABLE_ONLY
 #define CLASS(State, stem, apply_name, record, table_name, ...) {table_name, precon_##stem##_create},
 #include "krylov/classes.def"

@@ -88,26 +88,13 @@ struct Methods {
     Method<Complex> complex = nullptr;
 };
 
-/// Methods judge by an estimate, a preconditioned residual or one in relation to x. None may pass off a wrong x.
-template <class T>
-Outcome honest(Outcome outcome, const Operator<T>& A, std::span<const T> x, std::span<const T> b, const Options& options)
-{
-    std::vector<T> r(b.size());
-    find_residual<T>(A, x, b, r);
-    for (std::size_t k = 0; options.shift != 0 && k < r.size(); ++k) r[k] += options.shift * x[k];
-    const double rhs_norm = norm(b), reached = rhs_norm == 0 ? norm(r) : norm(r) / rhs_norm;
-    if (reached <= std::max(2 * outcome.residual, 10 * options.tolerance)) return outcome;
-    outcome.residual = std::isnan(reached) ? std::numeric_limits<double>::infinity() : reached;
-    if (options.history && !options.history->empty()) options.history->back() = outcome.residual;
-    if (outcome.status == solved) outcome.status = stagnated;
-    return outcome;
-}
-
-/// to := factor · from, but where numbers overflowed `to` stays what it is.
-template <class T> void hand_over(std::span<const T> from, double factor, std::span<T> to)
+/// to := factor · from. False, and `to` stays what it is, when that are no numbers.
+template <class T> bool hand_over(std::span<const T> from, double factor, std::span<T> to)
 {
     const auto exists = [factor](T value) { return std::isfinite(std::abs(value * factor)); };
-    if (std::ranges::all_of(from, exists)) std::ranges::transform(from, to.begin(), [factor](T value) { return value * factor; });
+    if (!std::ranges::all_of(from, exists)) return false;
+    std::ranges::transform(from, to.begin(), [factor](T value) { return value * factor; });
+    return true;
 }
 
 /// The preconditioner of A for A / unit.
@@ -154,11 +141,15 @@ Outcome solve_any_size(Method<T> method, const Operator<T>& A, std::span<T> x, s
     if (options.best) best = answer;
     vec best_record = view(std::span<T>(best));
     if (options.best) own.best = &best_record;
-    const Outcome outcome = method(A, answer, right, M, own);
-    hand_over<T>(answer, of_x, x);
+    Outcome outcome = method(A, answer, right, M, own);
+    const bool exists = hand_over<T>(answer, of_x, x);
     if (options.best) hand_over<T>(best, of_x, values<T>(*options.best).first(x.size()));
+    if (exists && of_x == 1) return outcome;
     std::ranges::transform(x, answer.begin(), [of_x](T value) { return value / of_x; });        // without what x can't hold
-    return honest<T>(outcome, A, answer, right, own);
+    Progress<T> held("", own, A, answer, right);
+    if (!held.is_solved(answer) && outcome.status == solved) outcome.status = stagnated;
+    outcome.residual = held.last();
+    return outcome;
 }
 
 /// What M knows of a matrix of this order when conjugate gradients can go along with it.
@@ -214,6 +205,8 @@ Outcome run(const Methods& methods, smat* A, vec* x, vec* b, precon* M, solver* 
         return A->is_complex ? run(methods.complex, *A, *x, *b, M, o) : run(methods.real, *A, *x, *b, M, o);
     });
 }
+
+constexpr unsigned as_it_is = 1;        // the criterion that compares residuals with the tolerance alone
 
 /// The codes by which some forms of SQMR know a breakdown; others are no news to them.
 int old_code(int status) { return status == broken_down_early ? 2 : status == broken_down ? 1 : 0; }
@@ -349,13 +342,17 @@ BY_NAME(solve_minres, {vx::solve_minres}, maxiter, 0)
 
 EXPORT int solve_pcg2(smat* A, vec* x, vec* b, precon* M, int maxiter, solver* s, double epsilon)
 {
-    constexpr unsigned as_it_is = 1;
-    return run(BOTH(solve_pcg2), A, x, b, M, s, {epsilon, maxiter, maxiter, as_it_is}).iterations;
+    const double rhs_norm = b ? vec_euclid_norm(b) : 0, size = rhs_norm == 0 ? 1 : rhs_norm;
+    const int steps = run(BOTH(solve_pcg2), A, x, b, M, s, {epsilon * std::sqrt(size), maxiter, maxiter, as_it_is}).iterations;
+    if (!s) return steps;
+    s->residual *= size;
+    for (unsigned k = 0; s->res_history && k < s->res_history->n; ++k) s->res_history->v[k] *= size;
+    return steps;
 }
 
 EXPORT int solve_gs(smat* A, vec* x, vec* b, precon*, int maxiter, solver* s, double epsilon)
 {
-    return reported(s, {epsilon, maxiter}, [&](const Options& o) {
+    return reported(s, {epsilon, maxiter, maxiter, as_it_is}, [&](const Options& o) {
         check_real(A, x, b);
         const RightSides right = right_side(*x, *b);
         return solve_gauss_seidel(entries<double>(*A), values<double>(*x), values_of<double>(right, b->n), o);

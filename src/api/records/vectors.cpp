@@ -99,7 +99,7 @@ vec* move(Direction direction, vec* dst, const vec* src, const perm* p, std::siz
     constexpr std::integral_constant<std::size_t, 1> one;
     const auto before = dst == src ? or_end([&] { return copied(src->v, numbers(src)); }) : nullptr;
     const double* const from = before ? before.get() : src->v;
-    if (size > 1) move(direction, p, size, from, dst->v);
+    if (size != 1) move(direction, p, size, from, dst->v);
     else if (src->is_complex) move(direction, p, one, reinterpret_cast<const Complex*>(from), complex(dst));
     else move(direction, p, one, from, dst->v);
     return dst;
@@ -116,7 +116,7 @@ vec* move_to(Direction direction, vec* dst, const vec* src, const perm* perm)
 vec* move_blocks_to(Direction direction, vec* dst, const vec* src, const perm* perm, unsigned bs)
 {
     REQUIRE(src != NULL);
-    REQUIRE(src->n == perm->n * bs);
+    REQUIRE(src->n == std::uint64_t(perm->n) * bs);
     REQUIRE(src->is_complex == 0);
     dst = result_or_new(dst, src->n, false);
     REQUIRE(src->n == dst->n);
