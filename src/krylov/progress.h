@@ -145,21 +145,18 @@ public:
         if (options_.is_inner || is_solved(x)) return solved;
         is_known_ = x.data() == x_.data();
         const double residual = norm(rest_), real = measure(rest_);
-        if (real <= 2 * seen) {                 // the method is on its way, but counted in other units
+        if (seen > 0 && real <= 2 * seen) {                 // the method is on its way, but counted in other units
             unit_ = residual / seen;
             return going_on;
         }
         is_better_ = residual < start_ * start_unit_;
-        if (!(real < start_ / 2)) return stagnated;
+        if (!(real > 0 && real < start_ / 2)) return stagnated;
         start_ = real;                          // rounding errors, or a preconditioner that is not linear, have misled the recurrences
         unit_ = start_unit_ = residual / real;
         return beginning_anew;
     }
     Status judge(std::span<const T> x, double seen) { return judge(x, seen, [](const std::vector<T>& r) { return norm(r); }); }
     Status judge(double seen) { return judge(x_, seen); }
-
-    /// Whether the x that was judged as stagnated is at least better than the one where the method began.
-    bool is_better() const { return is_better_; }
 
     /// The same after a breakdown: to begin anew where the method got somewhere before it, else to end with this status.
     Status judge_breakdown(Status broken)
@@ -168,6 +165,9 @@ public:
         const Status status = judge(0);
         return status == stagnated ? broken : status;
     }
+
+    /// Whether the x that was judged as stagnated is at least better than the one where the method began.
+    bool is_better() const { return is_better_; }
 
     /// Remembers x when the measure is the smallest so far. True when that did not happen for too long.
     bool gives_up(double measure)
