@@ -497,6 +497,36 @@ TEST(Methods, GoOnUntilTheResidualItselfIsSmallEnough)
     }
 }
 
+TEST(Methods, ServeTheIterativeModeWithAllCriteria)
+{
+    const Matrix<double> A(100, 1, true, [](int i, int j) { return i == j ? (i == 0 ? 1 : 2e9) : i == 0 ? 0 : -1e9; });
+    std::vector<int> ia(A.ia.begin(), A.ia.end()), ja(A.ja.begin(), A.ja.end());
+    for (std::vector<int>* numbers : {&ia, &ja})
+        for (int& number : *numbers) ++number;
+    std::vector<double> a = A.a;
+    zema_pars rules;
+    for (unsigned method = 0; method < 6; ++method)
+        for (const unsigned criterion : {0, 1, 2}) {
+            SCOPED_TRACE("method " + std::to_string(method) + ", " + zema_sc_names[criterion]);
+            std::vector<double> b(100, 1e4), x(100);
+            InitZemaPars(0, &rules);
+            rules.solver_type = method;
+            rules.precon_type = method == 4 ? 0 : 1;            // DIAG, which QMR can't use
+            rules.stop_criterion = criterion;
+            rules.tol = criterion == 1 ? 1 : 1e-5;              // |b| = 1e5
+            rules.print_level = 0;
+            rules.maxiter = 500;
+            double left = 0;
+            int steps = 0;
+            EXPECT_EQ(IterativeZemaScalar(0, &rules, 100, 0, -2, ia.data(), ja.data(), a.data(), b.data(), 13, 0, x.data(), nullptr, nullptr,
+                                          nullptr, nullptr, nullptr, nullptr, nullptr, &left, &steps), 0);
+            EXPECT_LE(residual(A, x, b), 1e-5);
+            EXPECT_LE(left, 1e-5);
+        }
+    IterativeZemaScalar(0, &rules, 0, 0, 0, nullptr, nullptr, nullptr, nullptr, -1, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                        nullptr, nullptr, nullptr, nullptr);
+}
+
 TEST(Preconditioners, ServeSeveralThreads)
 {
     const auto A = grid<double>(40, 4.1);

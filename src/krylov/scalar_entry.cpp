@@ -513,11 +513,13 @@ IterativeSolver::Column IterativeSolver::solve_any_size(const zema_pars& rules, 
 }
 
 template <class T>
-IterativeSolver::Column IterativeSolver::solve_patiently(const zema_pars& rules, const IterativeCall& call, const System<T>& A,
+IterativeSolver::Column IterativeSolver::solve_patiently(const zema_pars& given, const IterativeCall& call, const System<T>& A,
                                                          std::span<const T> b, std::span<T> x)
 {
+    zema_pars rules = given;
     double start = A.residual(x, b);
     if (largest(b) == 0 || !(start <= 1)) {
+        if (rules.stop_criterion == 2 && std::isfinite(start)) rules.tol *= start;      // it counts from the caller's guess
         std::fill(x.begin(), x.end(), T());
         start = A.residual(x, b);
     }

@@ -162,6 +162,7 @@ template <class T> Outcome solve_sqmr(const Operator<T>& A, std::span<T> x, std:
 
     find_residual<T>(A, x, b, r);                                       // r = b - A x
     r_norm = norm(r);
+    progress.begin(r_norm);
     if (r_norm <= rhs_norm) precondition<T>(M, r, t);                   // t = M⁻¹ r
     else {
         log::status("Initial residual is too large, set starting point to zero");
