@@ -189,7 +189,7 @@ template <class T> Entries<T> numbered(const Matrix& matrix, bool triangle, Spar
     return {own, rows.n, triangle, values};
 }
 
-/// Good enough not to try something else. An outside optimiser knows better what he needs.
+/// Near enough not to try something else. An outside optimiser knows better what he needs.
 bool is_accurate(const zema_pars& rules, double residual) { return optimiser() || residual <= std::max(1e-5, 10 * rules.tol); }
 
 /// Nobody needs to hear then that a method wanted more steps.
@@ -510,7 +510,7 @@ IterativeSolver::Column IterativeSolver::solve_any_size(const zema_pars& rules, 
         answer[i] = x[i] / unit * call.unit;            // without what x can't hold
     }
     column.residual = A.residual(answer, right);
-    if (column.status == solved && !is_accurate(rules, column.residual)) column.status = stagnated;
+    if (column.status == solved && !is_reached(rules, column.residual)) column.status = stagnated;
     return column;
 }
 
@@ -540,26 +540,32 @@ IterativeSolver::Column IterativeSolver::solve_patiently(const zema_pars& given,
         build<T>(rules, call);
         column = solve();
     }
-    const bool accurate = column.status == solved, doubtful = column.backward > A.off && call.may_change && !optimiser();
-    if (accurate && !(doubtful && A.hides_errors(x, b, rules.tol))) return column;
-    if (!solve_directly<T>(rules, call, A, b, x, column) && accurate) go_on<T>(rules, A, b, x, column);
+    if (!call.may_change || optimiser()) return column;
+    const bool doubtful = column.backward > A.off;
+    if (column.status == solved && !(doubtful && A.hides_errors(x, b, rules.tol))) return column;
+    if (!solve_directly<T>(rules, call, A, b, x, column) && is_accurate(rules, column.residual)) go_on<T>(rules, A, b, x, column);
     return column;
 }
 
-/// Solves for what is left, in which large equations have no part any more, until small ones hold, too.
+/// Solves for what is left, in which large equations have no part any more, until small ones hold, too, and rounding errors have less.
 template <class T>
 void IterativeSolver::go_on(const zema_pars& rules, const System<T>& A, std::span<const T> b, std::span<T> x, Column& column)
 {
     constexpr int most = 4;
-    std::vector<T> rest(b.size()), change(b.size());
-    for (int round = 0; round < most && A.hides_errors(x, b, rules.tol); ++round) {
+    std::vector<T> rest(b.size()), change(b.size()), better(b.size());
+    for (int round = 0; round < most && (column.status != solved || A.hides_errors(x, b, rules.tol)); ++round) {
         find_residual<T>(A, x, b, rest);
         std::ranges::fill(change, T());
-        const Column found = solve_column<T>(rules, A, rest, change);
+        zema_pars enough = rules;
+        if (column.status != solved) enough.tol = rules.tol / column.residual / 2;
+        const Column found = solve_column<T>(enough, A, rest, change);
         column.steps += found.steps;
-        if (!(found.residual < 1)) return;
-        for (std::size_t i = 0; i < x.size(); ++i) x[i] += change[i];
-        column.residual = A.residual(x, b);
+        for (std::size_t i = 0; i < x.size(); ++i) better[i] = x[i] + change[i];
+        const double residual = A.residual(better, b);
+        if (!(found.residual < 1) || (residual > rules.tol && !(residual < column.residual))) return;
+        std::ranges::copy(better, x.begin());
+        column.residual = residual;
+        if (is_reached(rules, residual)) column.status = solved;
     }
 }
 
@@ -579,10 +585,10 @@ bool IterativeSolver::solve_directly(const zema_pars& rules, const IterativeCall
     std::vector<T> answer(b.size());
     if (!exact.solve_refined(b.data(), answer.data())) return false;
     const double residual = A.residual(answer, b);
-    if (!is_accurate(rules, residual)) return false;
+    if (residual > rules.tol && !(residual < column.residual)) return false;
     std::ranges::copy(answer, x.begin());
-    column = {column.steps, solved, residual};
-    return true;
+    column = {column.steps, is_reached(rules, residual) ? int(solved) : column.status, residual};
+    return column.status == solved;
 }
 
 /// Rows that wait can do harm. When they did, a factor without them is worth a try.
@@ -622,6 +628,7 @@ IterativeSolver::Column IterativeSolver::solve_column(const zema_pars& rules, co
     Column column{outcome.iterations, outcome.status, 0};
     column.residual = A.residual(x, b, &column.backward);
     if (is_reached(rules, column.residual)) column.status = solved;
+    else if (column.status == solved && rules.stop_criterion == 0 && !optimiser()) column.status = stagnated;      // the method saw fewer digits
     log::status("\n IterativeZemaScalar: status %d.", column.status);
     log::empty_line();
     log::status("Residual against original matrix:  %e", column.residual);
