@@ -563,7 +563,7 @@ TEST(IterativeMode, ResidualsOfHugeSolutionsAreExact)
         }
         const double residual = double(std::sqrt(left / size));
         EXPECT_NEAR(s.dparm(34), residual, 1e-3 * residual + 1e-7) << k;
-        EXPECT_TRUE(error != 0 || residual < 1.001e-5) << k << ": " << residual;
+        EXPECT_TRUE(error != 0 || residual < 1.001e-6) << k << ": " << residual;
     }
 }
 

@@ -62,7 +62,7 @@ constexpr IntegerRow integers[] = {
      "partial solves for the equations marked in perm: 1 with b and x of full length, 2 for these equations alone. Without effect beside iparm(38)"},
     {P::iterative_solver, every_call, 0, {}, "1: iterative solver, types 1, 2, -2, 6 and 11. It refuses `iparm(26)`, `iparm(38)` and `iparm(31)` = 2, and ignores what concerns exact factors alone, such as `iparm(50)`"},
     {P::determinant, every_call, 0, 0, "1: the determinant is returned in dparm(32) and dparm(33)"},
-    {P::exact, analysis, 0, {}, "1: no refinement. Results have the same bits for every number of threads in any case, but with ordering 1"},
+    {P::exact, analysis, 0, {}, "1: no refinement. Results have the same bits for every number of threads in any case, but with ordering 1 or `iparm(32)`"},
     {P::keep_factor, every_call, 0, {},
      "phase -22: 0 for the inverse in place of the factor, 1 with the factor kept, 2 with the factor kept in a file"},
     {P::both_triangles, every_call, 0, {}, "phase -22: 1 returns both triangles (types -2 and 6) in ia, ja and a, which need room for them"},
