@@ -540,10 +540,10 @@ IterativeSolver::Column IterativeSolver::solve_patiently(const zema_pars& given,
         build<T>(rules, call);
         column = solve();
     }
-    if (!call.may_change || optimiser()) return column;
-    const bool doubtful = column.backward > A.off;
-    if (column.status == solved && !(doubtful && A.hides_errors(x, b, rules.tol))) return column;
-    if (!solve_directly<T>(rules, call, A, b, x, column) && is_accurate(rules, column.residual)) go_on<T>(rules, A, b, x, column);
+    const auto holds = [&] { return column.status == solved && !(column.backward > A.off && A.hides_errors(x, b, rules.tol)); };
+    if (!call.may_change || optimiser() || holds()) return column;
+    if (column.residual < 0.01 * start) go_on<T>(rules, A, b, x, column);
+    if (!holds()) solve_directly<T>(rules, call, A, b, x, column);
     return column;
 }
 
@@ -553,42 +553,43 @@ void IterativeSolver::go_on(const zema_pars& rules, const System<T>& A, std::spa
 {
     constexpr int most = 4;
     std::vector<T> rest(b.size()), change(b.size()), better(b.size());
-    for (int round = 0; round < most && (column.status != solved || A.hides_errors(x, b, rules.tol)); ++round) {
+    for (int round = 0; round < most && column.steps < rules.maxiter; ++round) {
+        if (column.status == solved && !A.hides_errors(x, b, rules.tol)) return;
         find_residual<T>(A, x, b, rest);
         std::ranges::fill(change, T());
         zema_pars enough = rules;
+        enough.maxiter -= column.steps;
         if (column.status != solved) enough.tol = rules.tol / column.residual / 2;
         const Column found = solve_column<T>(enough, A, rest, change);
         column.steps += found.steps;
         for (std::size_t i = 0; i < x.size(); ++i) better[i] = x[i] + change[i];
-        const double residual = A.residual(better, b);
+        double backward = 0;
+        const double residual = A.residual(better, b, &backward);
         if (!(found.residual < 1) || (residual > rules.tol && !(residual < column.residual))) return;
         std::ranges::copy(better, x.begin());
-        column.residual = residual;
-        if (is_reached(rules, residual)) column.status = solved;
+        column = {column.steps, is_reached(rules, residual) ? int(solved) : column.status, residual, backward};
     }
 }
 
-/// Singular systems, above all, have solutions that no factor of ours leads to. The direct solver may do better. Returns whether it did.
+/// Singular systems, above all, have solutions that no factor of ours leads to. The direct solver may do better.
 template <class T>
-bool IterativeSolver::solve_directly(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x,
+void IterativeSolver::solve_directly(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x,
                                      Column& column)
 {
     const bool small = call.n <= rules.min_level_size, last = choice_.way == Way::general;
-    if (!call.may_change || !last || (!small && rules.min_level_size < usual_level_size)) return false;
+    if (!call.may_change || !last || (!small && rules.min_level_size < usual_level_size)) return;
     Sparse<T> own;
     const Entries<T> K = numbered(matrix_of(call), !is_whole(call.type), own);
     ExactFactor<T> exact(K, call.threads, true, ExactFactor<T>::Diagonal::strong);
-    const double size = rules.min_level_size, bearable = size * size / 2;           // a matrix of that size may be full
+    const double size = rules.min_level_size, bearable = size * size;               // as for a full matrix of that size
     const double growth = double(exact.entries()) / ((K.triangle ? 2.0 : 1.0) * K.rows.entries());
-    if (!small && double(exact.entries()) > bearable && !is_small_factor(growth, rules.fill)) return false;
+    if (!small && double(exact.entries()) > bearable && !is_small_factor(growth, rules.fill)) return;
     std::vector<T> answer(b.size());
-    if (!exact.solve_refined(b.data(), answer.data())) return false;
+    if (!exact.solve_refined(b.data(), answer.data())) return;
     const double residual = A.residual(answer, b);
-    if (residual > rules.tol && !(residual < column.residual)) return false;
+    if (residual > rules.tol && !(residual < column.residual)) return;
     std::ranges::copy(answer, x.begin());
     column = {column.steps, is_reached(rules, residual) ? int(solved) : column.status, residual};
-    return column.status == solved;
 }
 
 /// Rows that wait can do harm. When they did, a factor without them is worth a try.

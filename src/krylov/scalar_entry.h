@@ -79,7 +79,7 @@ private:
     Column solve_patiently(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x);
     template <class T> void go_on(const zema_pars& rules, const System<T>& A, std::span<const T> b, std::span<T> x, Column& column);
     template <class T>
-    bool solve_directly(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x, Column& column);
+    void solve_directly(const zema_pars& rules, const IterativeCall& call, const System<T>& A, std::span<const T> b, std::span<T> x, Column& column);
     template <class T> Column solve_column(const zema_pars& rules, const System<T>& A, std::span<const T> b, std::span<T> x);
     void tell(const zema_pars& rules, const IterativeCall& call, IterativeResult& result) const;
     bool may_be_patient() const;
