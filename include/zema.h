@@ -7,8 +7,8 @@
  *
  * The functions on records check their arguments: a broken condition ends the process and names itself on standard error, and
  * without memory it ends with exit code 7. Preconditioners and solvers never end the process; they return a failure and write the
- * reason to the log, ./vextral-ml.out. That also gets a line for each step of a solver, which takes time: zema_debug_set_level(0) switches
- * the log off.
+ * reason to the log, ./vextral-ml.out. That also gets a line for each step of a solver, which takes time: zema_debug_set_level(0)
+ * switches the log off.
  *
  * A product with the symmetric matrix (2 1; 1 3), of which the upper triangle is given:
  *
@@ -1388,8 +1388,8 @@ int solve_aml(smat *A, vec *x, vec *b);
 amg *amg_new(void);
 void amg_setup_matrix(amg *obj, smat *A, unsigned bs);
 double amg_solve_rec(amg *obj, unsigned level, vec *x, vec *b, unsigned step);
-/* Until |b - A x| itself, not relative to b, is at most eps. Returns the number of cycles; maxiter also when that was not reached: then x is
- * the best that was found. */
+/* Until |b - A x| itself, not relative to b, is at most eps. Returns the number of cycles, and maxiter also when eps is out of reach:
+ * then x is the best that was found. */
 unsigned amg_solve(amg *obj, vec *x, vec *b, void *ignored, unsigned maxiter, double eps);
 void amg_free(amg *obj);
 /* A weight for each strong coupling in A_fc: one larger than theta times the entry of v for this row. */

@@ -467,8 +467,12 @@ TEST(Methods, GoOnUntilTheResidualItselfIsSmallEnough)
         {"GMRESDR", 3, [](smat* A, vec* x, vec* b, precon* M, unsigned criterion, solver* s, double epsilon) {
             return int(do_gmresdr(A, M, b, x, nullptr, 500, 500, criterion, 50, s, epsilon));
         }},
-        {"MINRES", 1, [](smat* A, vec* x, vec* b, precon* M, unsigned, solver* s, double epsilon) { return solve_minres(A, x, b, M, 500, s, epsilon); }},
-        {"SYMMLQ", 1, [](smat* A, vec* x, vec* b, precon* M, unsigned, solver* s, double epsilon) { return solve_symmlq(A, x, b, M, 500, s, epsilon); }},
+        {"MINRES", 1, [](smat* A, vec* x, vec* b, precon* M, unsigned, solver* s, double epsilon) {
+            return solve_minres(A, x, b, M, 500, s, epsilon);
+        }},
+        {"SYMMLQ", 1, [](smat* A, vec* x, vec* b, precon* M, unsigned, solver* s, double epsilon) {
+            return solve_symmlq(A, x, b, M, 500, s, epsilon);
+        }},
     };
     const struct { const char* name; Matrix<double> A; } systems[] = {
         {"a soft spring and a stiff bar", {100, 1, true, [](int i, int j) { return i == j ? (i == 0 ? 1 : 2e9) : i == 0 ? 0 : -1e9; }}},
