@@ -282,7 +282,10 @@ template <class V> INLINE void fetch(const V* from, std::ptrdiff_t places)
 /// The rows of a range and what belongs to them.
 template <class V, class Step> struct Part {
     template <class Range, class Upper> Part(const Range& range, const Upper& upper, const double* inverse)
-        : first(range.first), end(range.end), start(upper.start.data() - first), step(upper.step.data()), value(upper.value.data()), inverse(inverse) {}
+        : first(range.first), end(range.end), start(upper.start.data() - first), step(upper.step.data()), value(upper.value.data()),
+          inverse(inverse)
+    {
+    }
 
     int first, end;
     const int* start;                   // of row 0
