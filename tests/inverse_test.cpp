@@ -375,6 +375,35 @@ TEST_F(Inverse, OfSingularMatrixIsRefused)
     EXPECT_EQ(p.a, before);
 }
 
+/// Springs in a row, which only a weak one holds: no pivot is small beside its column until the last.
+TEST_F(Inverse, OfNearlySingularMatrixIsDoubtful)
+{
+    struct { double weak; int error, doubtful; } const cases[] = {{1e-2, 0, 0}, {1e-12, 0, 1}, {0, -4, 0}};
+    for (const int type : {-2, 1, 11})
+        for (const int single : {0, 1})
+            for (const auto& c : cases) {
+                if (type == 1 && c.weak < (single ? 1e-6 : 1e-15)) continue;     // has no factor
+                SCOPED_TRACE(testing::Message() << "type " << type << ", single " << single << ", held by " << c.weak);
+                constexpr int n = 100;
+                std::vector<Entry> entries;
+                for (int i = 0; i < n; ++i) {
+                    entries.push_back({i, i, (i == 0 ? 1 + c.weak : i == n - 1 ? 1 : 2)});
+                    if (i > 0) entries.push_back({i - 1, i, -1});
+                    if (i > 0 && type != -2) entries.push_back({i, i - 1, -1});
+                }
+                Problem p = from_entries(type, n, entries);
+                Solver solver(type);
+                solver.iparm(29) = single;
+                ASSERT_EQ(solver.call(12, p), 0);
+                ASSERT_EQ(solver.call(-22, p), c.error);
+                if (c.error != 0) continue;
+                EXPECT_EQ(solver.iparm(14), c.doubtful);
+                if (!c.doubtful) {
+                    EXPECT_NEAR(p.a[0] * c.weak, 1, 1e-7);
+                }
+            }
+}
+
 /// The small diagonal of each equation costs some digits, and most of them together. Large grids have no matching without replaced pivots.
 TEST_F(Inverse, KeepsItsDigitsOnGrids)
 {

@@ -175,7 +175,7 @@ double solve_error(const Matrix& matrix, const Analysis& analysis, const Factor&
     double worst = 0;
     for (int i = 0; i < analysis.n; ++i)
         if (!(error[i] <= worst * (1 + row[i]))) worst = std::isfinite(error[i] + row[i]) ? error[i] / (1 + row[i]) : infinity;
-    return worst / (factor.options.single_precision ? 1e-4 : 3e-8);
+    return worst / 3e-8;
 }
 
 /// Whether each column can have a solve of its own, which mostly takes the path from its supernode to the root.
@@ -192,19 +192,45 @@ bool has_quick_solves(const Analysis& a)
     return all < quick;
 }
 
+/// For a factor that didn't grow. Where the matrix is nearly singular, an inversion loses digits all the same: more than solves do, if there is any
+/// growth to speak of.
+Choice choose_steady(const Matrix& matrix, const Analysis& a, const Factor& factor, double growth, int threads)
+{
+    const double solved = solve_error(matrix, a, factor, threads), inverted = solved * std::max(1., 100 * growth * growth);
+    if (inverted <= 1) return {};
+    const bool solves = inverted > solved && has_quick_solves(a);
+    return {nullptr, solves, !solves || solved > 1, solves};
+}
+
+/// The inverse is one in double precision: so is the factor that it comes from.
+Choice choose_in_double(const Matrix& matrix, const Analysis& a, const Factor& factor, int threads)
+{
+    const auto wide = std::make_shared<SecondFactor>();
+    wide->analysis = {std::shared_ptr<void>(), &a};                 // it outlives the choice
+    FactorOptions options = factor.options;
+    options.single_precision = false;
+    factorize({.analysis = a, .matrix = matrix, .options = options, .scaling = factor.scaling, .threads = threads}, wide->factor);
+    Choice result = choose_factor(matrix, a, wide->factor, threads);
+    if (!result.other) result.other = wide;
+    result.has_matrix = true;
+    return result;
+}
+
 } // namespace
 
 Choice choose_factor(const Matrix& matrix, const Analysis& a, const Factor& factor, int threads)
 {
     constexpr double bearable = 10, precise = 0.01;
+    const bool single = factor.options.single_precision, has_matrix = fingerprint(matrix) == factor.matrix;
+    if (single && has_matrix) return choose_in_double(matrix, a, factor, threads);
     const double own = growth(a, factor);
-    if (own <= 1) return {};
+    if (own <= 1) return has_matrix ? choose_steady(matrix, a, factor, own, threads) : Choice{nullptr, false, single};
     const bool quick = has_quick_solves(a);
-    if (fingerprint(matrix) != factor.matrix) return {nullptr, quick, own > bearable};
+    if (!has_matrix) return {nullptr, quick, single || own > bearable};
 
     // More than 1: digits may be lost. Infinite: so they are, since pivots were replaced.
     const auto error = [&](const Analysis& its, const Factor& f, double grown) {
-        const double found = has_quick_solves(its) ? solve_error(matrix, its, f, threads) : grown / bearable;
+        const double solved = solve_error(matrix, its, f, threads), found = has_quick_solves(its) ? solved : std::max(solved, grown / bearable);
         return std::isinf(grown) && found > 1 ? grown : found;
     };
     std::shared_ptr<SecondFactor> best;                 // null: this one
@@ -213,7 +239,7 @@ Choice choose_factor(const Matrix& matrix, const Analysis& a, const Factor& fact
         const double its = error(*other->analysis, other->factor, grown);
         if (its < least) best = std::move(other), least = its;
     };
-    if (least > (quick ? precise : 1))
+    if (least > (quick ? precise : 1) && (quick || own > bearable))
         if (const Steadiest other = steadiest_factor(matrix, a, factor, threads); other.factor) look_at(other.factor, other.growth);
     if (least > 1 && quick)                             // what solves would turn to
         if (const auto other = second_factor(matrix, a, factor, threads))
