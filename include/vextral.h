@@ -128,9 +128,10 @@ void vextral_add_schur(const int *i1, const int *j1, const int *i2, const int *j
 void vextral_get_factor_csc(const void *pt, void *l, int *start, int *row, void *d, int *d_start, int *d_column, int *perm,
                             int *invp, int *xsuper, int *nsuper, int mnum);
 
-/* After phase -22 with iparm(36) = 0: the lower triangle of the inverse on the pattern of L, for real matrices. start counts
- * from 0, rows count from 1. Both functions export what the handle holds: this one gives L before that phase, the other one the
- * inverse after it, but leaves its arrays as they are where small pivots made another factor necessary. */
+/* After phase -22 with iparm(36) = 0: the lower triangle of the inverse on the pattern of L, for real matrices: row r of column c
+ * holds the entry of the inverse for the unknown perm(r) and the equation matched to perm(c), see vextral_perm. start counts from
+ * 0, rows count from 1. Where small pivots made another factor necessary, it is made again. Before that phase this function gives
+ * L; after it vextral_get_factor_csc gives what the handle holds of the inverse, or nothing after small pivots. */
 void vextral_get_inverse_factor_csc(const void *pt, double *values, int *start, int *row, int *perm, int mnum);
 
 /* The order of elimination and the row that was matched to each column, both from 0. x and y are not used. */

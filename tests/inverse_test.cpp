@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <random>
 #include <thread>
 
@@ -268,27 +269,39 @@ TEST_F(Inverse, OfDiagonalBlocksIsExported)
 /// Also where L has no place for the inverse, between large blocks, or where small pivots have led to another factor.
 TEST_F(Inverse, IsExportedWhateverItCameFrom)
 {
-    const Problem problems[] = {chain_of_grids(11, 4, 3), grid(-2, 12, 13, 1, 1e-6), grid(11, 12, 13, 1, 1e-6), grid(1, 12, 13, 1, 1e-4)};
-    for (const Problem& original : problems) {
-        SCOPED_TRACE(testing::Message() << "type " << original.type << ", n = " << original.n);
-        Problem p = original;
-        Solver solver(p.type);
-        solver.iparm(13) = solver.iparm(11) = 0;
-        ASSERT_EQ(solver.call(12, p), 0);
-        ASSERT_EQ(solver.call(-22, p), 0);
-        Values inverse(solver.iparm(18));
-        Indices start(p.n + 1), row(solver.iparm(18)), perm(p.n);
-        vextral_get_inverse_factor_csc(solver.pt.data(), inverse.data(), start.data(), row.data(), perm.data(), 1);
-        ASSERT_GT(start[p.n], p.n);
-        for (int j = 0; j < p.n; ++j) {
-            Problem again = original;
-            Values unit(p.n), x;
-            unit[perm[j] - 1] = 1;
-            Solver other(p.type);
-            ASSERT_EQ(other.call(13, again, unit, x), 0);
-            for (int k = start[j]; k < start[j + 1]; ++k) ASSERT_NEAR(inverse[k], x[perm[row[k] - 1] - 1], 1e-8) << row[k] << ", " << j + 1;
-        }
+    std::mt19937 random(5);
+    std::vector<Entry> shifted;                 // large entries next to the diagonal, in various units
+    for (int i = 0; i < 40; ++i) {
+        shifted.push_back({i, (i + 1) % 40, std::pow(10, int(random() % 5) - 2.)});
+        shifted.push_back({i, (i + 2 + int(random() % 38)) % 40, 1e-3});
     }
+    const Problem problems[] = {chain_of_grids(11, 4, 3), grid(-2, 12, 13, 1, 1e-6), grid(11, 12, 13, 1, 1e-6), grid(1, 12, 13, 1, 1e-4),
+                                from_entries(11, 40, shifted)};
+    for (const Problem& original : problems)
+        for (const int matched : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << "type " << original.type << ", n = " << original.n << ", scaled and matched " << matched);
+            Problem p = original;
+            Solver solver(p.type);
+            solver.iparm(13) = solver.iparm(11) = matched;
+            ASSERT_EQ(solver.call(12, p), 0);
+            ASSERT_EQ(solver.call(-22, p), 0);
+            Values inverse(solver.iparm(18));
+            Indices start(p.n + 1), row(solver.iparm(18)), perm(p.n), order(p.n), matching(p.n);
+            vextral_get_inverse_factor_csc(solver.pt.data(), inverse.data(), start.data(), row.data(), perm.data(), 1);
+            vextral_perm(solver.pt.data(), nullptr, nullptr, order.data(), matching.data());
+            ASSERT_GT(start[p.n], p.n);
+            for (int j = 0; j < p.n; ++j) {
+                Problem again = original;
+                Values unit(p.n), x;
+                unit[matching[perm[j] - 1]] = 1;
+                Solver other(p.type);
+                ASSERT_EQ(other.call(13, again, unit, x), 0);
+                for (int k = start[j]; k < start[j + 1]; ++k) {
+                    const double expected = x[perm[row[k] - 1] - 1];
+                    ASSERT_NEAR(inverse[k], expected, 1e-8 * std::max(1., std::abs(expected))) << row[k] << ", " << j + 1;
+                }
+            }
+        }
 }
 
 TEST_F(Inverse, RefusesWhatItCannotDo)
@@ -378,7 +391,7 @@ TEST_F(Inverse, OfSingularMatrixIsRefused)
 /// Springs in a row, which only a weak one holds: no pivot is small beside its column until the last.
 TEST_F(Inverse, OfNearlySingularMatrixIsDoubtful)
 {
-    struct { double weak; int error, doubtful; } const cases[] = {{1e-2, 0, 0}, {1e-12, 0, 1}, {0, -4, 0}};
+    struct { double weak; int perturbation, error, doubtful; } const cases[] = {{1e-2, 13, 0, 0}, {1e-7, 6, 0, 0}, {1e-12, 13, 0, 1}, {0, 13, -4, 0}};
     for (const int type : {-2, 1, 11})
         for (const int single : {0, 1})
             for (const auto& c : cases) {
@@ -393,6 +406,7 @@ TEST_F(Inverse, OfNearlySingularMatrixIsDoubtful)
                 }
                 Problem p = from_entries(type, n, entries);
                 Solver solver(type);
+                solver.iparm(10) = c.perturbation;
                 solver.iparm(29) = single;
                 ASSERT_EQ(solver.call(12, p), 0);
                 ASSERT_EQ(solver.call(-22, p), c.error);
@@ -402,6 +416,37 @@ TEST_F(Inverse, OfNearlySingularMatrixIsDoubtful)
                     EXPECT_NEAR(p.a[0] * c.weak, 1, 1e-7);
                 }
             }
+}
+
+/// Conductances of all sizes and some voltage sources: no pivot is too small unless the caller says so.
+TEST_F(Inverse, DoesNotDependOnWhichPivotsAreReplaced)
+{
+    constexpr int sources = 60, nodes = 540;
+    std::mt19937 random(6);
+    std::map<std::pair<int, int>, double> sum{{{0, 0}, 1}};
+    for (int i = 1; i < nodes; ++i)
+        for (int k = 0; k < 2; ++k) {
+            const int j = std::max(0, i - 1 - int(random() % 20));
+            const double conductance = std::pow(10, random() % 1400 / 100. - 7);
+            sum[{i, i}] += conductance, sum[{j, j}] += conductance;
+            sum[{i, j}] -= conductance, sum[{j, i}] -= conductance;
+        }
+    for (int k = 0; k < sources; ++k) {
+        const int at = 8 * k + 1 + int(random() % 7);
+        sum[{at, nodes + k}] = sum[{nodes + k, at}] = 1;
+    }
+    std::vector<Entry> entries;
+    for (const auto& [place, value] : sum) entries.push_back({place.first, place.second, value});
+    const Problem p = from_entries(11, nodes + sources, entries);
+    Problem z[] = {p, p};
+    for (const int coarse : {0, 1}) {
+        Solver solver(11);
+        if (coarse) solver.iparm(10) = 6;
+        ASSERT_EQ(solver.call(12, z[coarse]), 0);
+        EXPECT_EQ(solver.iparm(14) > 0, coarse == 1);
+        ASSERT_EQ(solver.call(-22, z[coarse]), 0);
+    }
+    for (std::size_t k = 0; k < p.a.size(); ++k) ASSERT_NEAR(z[0].a[k], z[1].a[k], 1e-6 * std::max(1., std::abs(z[0].a[k]))) << k;
 }
 
 /// The small diagonal of each equation costs some digits, and most of them together. Large grids have no matching without replaced pivots.

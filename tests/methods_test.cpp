@@ -117,9 +117,28 @@ template <class T> void solves(const char* name, Method method, const Matrix<T>&
     EXPECT_GT(steps, 5);
     EXPECT_LT(steps, 200);
     EXPECT_LT(residual(A, x, b), 1e-8);
+
+    std::vector<T> both = b;
+    vec bothr = record(both);
+    method(&matrix, &bothr, &bothr, nullptr, 200, nullptr, 1e-10);
+    EXPECT_LT(residual(A, both, b), 1e-8) << "in the place of b";
 }
 
 } // namespace
+
+/// Also where rounding errors have misled them about earlier ones.
+TEST(Methods, ReturnTheBestIterate)
+{
+    const auto A = grid<double>(30, 4.0001);
+    smat matrix = A.record;
+    auto b = waves<double>(A.n());
+    for (const auto method : {solve_pcg_param, solve_bicgstab_param, solve_qmr_param}) {
+        std::vector<double> x(A.n(), 1e9), best(A.n());
+        vec xr = record(x), bestr = record(best), br = record(b);
+        method(&matrix, &xr, &bestr, &br, nullptr, 500, 50, 0, nullptr, 1e-17);
+        EXPECT_LE(residual(A, best, b), residual(A, x, b) * 1.01);
+    }
+}
 
 TEST(Methods, SolveWhatTheyAreMadeFor)
 {

@@ -202,13 +202,23 @@ Choice choose_steady(const Matrix& matrix, const Analysis& a, const Factor& fact
     return {nullptr, solves, !solves || solved > 1, solves};
 }
 
-/// The inverse is one in double precision: so is the factor that it comes from.
-Choice choose_in_double(const Matrix& matrix, const Analysis& a, const Factor& factor, int threads)
+constexpr int smallest_perturbation = 13;           // larger ones would spoil the inverse
+
+/// Whether the same factorization would serve an inverse better with less perturbation, or in double precision.
+bool is_coarse(const Factor& factor)
+{
+    const FactorOptions& options = factor.options;
+    const bool perturbed = factor.summary.perturbed > 0 && options.perturbation > 0 && options.perturbation < smallest_perturbation;
+    return options.single_precision || (perturbed && is_general(factor.type));
+}
+
+Choice choose_finer(const Matrix& matrix, const Analysis& a, const Factor& factor, int threads)
 {
     const auto wide = std::make_shared<SecondFactor>();
     wide->analysis = {std::shared_ptr<void>(), &a};                 // it outlives the choice
     FactorOptions options = factor.options;
     options.single_precision = false;
+    if (is_general(factor.type)) options.perturbation = smallest_perturbation;
     factorize({.analysis = a, .matrix = matrix, .options = options, .scaling = factor.scaling, .threads = threads}, wide->factor);
     Choice result = choose_factor(matrix, a, wide->factor, threads);
     if (!result.other) result.other = wide;
@@ -222,7 +232,7 @@ Choice choose_factor(const Matrix& matrix, const Analysis& a, const Factor& fact
 {
     constexpr double bearable = 10, precise = 0.01;
     const bool single = factor.options.single_precision, has_matrix = fingerprint(matrix) == factor.matrix;
-    if (single && has_matrix) return choose_in_double(matrix, a, factor, threads);
+    if (has_matrix && is_coarse(factor)) return choose_finer(matrix, a, factor, threads);
     const double own = growth(a, factor);
     if (own <= 1) return has_matrix ? choose_steady(matrix, a, factor, own, threads) : Choice{nullptr, false, single};
     const bool quick = has_quick_solves(a);

@@ -267,7 +267,7 @@ std::shared_ptr<Factor> without_values(const Factor& factor, const Matrix& matri
     return result;
 }
 
-/// Entries of the inverse from another factor, in the places and units of one that is worse.
+/// Entries of the inverse from another factor, in the places of one that is worse.
 std::vector<double> entries_from_better(const Analysis& a, const Factor& lost, std::vector<InverseEntry> entries)
 {
     const Matrix matrix = *lost.inverted;
@@ -277,11 +277,11 @@ std::vector<double> entries_from_better(const Analysis& a, const Factor& lost, s
     const std::shared_ptr<SecondFactor> other = choose_factor(matrix, a, own, threads).other;
     const Analysis& better = other ? *other->analysis : a;
     const Factor& factor = other ? other->factor : own;
-    const InverseMap from(better, factor), to(a, own);
+    const InverseMap from(better, factor);
     std::vector<double> scale;
     for (InverseEntry& e : entries) {
         const int i = a.perm[e.row], j = a.row_of(a.perm[e.column]);
-        scale.push_back(from.scale(i, j) / to.scale(i, j));
+        scale.push_back(from.scale(i, j));
         e = from.entry(i, j);
     }
     std::vector<double> values = single_entries(better, factor, entries, threads);
@@ -333,11 +333,22 @@ try {
 void copy_inverse(const Analysis& a, const Factor& inverse, int* start, int* row, double* values)
 {
     copy_structure(a, 0, start, row);
-    if (!inverse.inverted && !(a.has_gaps() && inverse.holds == Factor::Holds::inverse)) return copy_values(a, inverse, values);
-    std::vector<InverseEntry> entries;
-    for (int j = 0; j < a.n; ++j)
-        for (int k = start[j]; k < start[j + 1]; ++k) entries.push_back({row[k] - 1, j});
-    std::ranges::copy(inverse.inverted ? entries_from_better(a, inverse, std::move(entries)) : single_entries(a, inverse, entries, a.plan.threads), values);
+    const auto for_each_entry = [&](auto&& visit) {
+        for (int j = 0; j < a.n; ++j)
+            for (int k = start[j]; k < start[j + 1]; ++k) visit(k, row[k] - 1, j);
+    };
+    const bool is_inverse = inverse.holds == Factor::Holds::inverse;
+    if (inverse.inverted || (a.has_gaps() && is_inverse)) {
+        std::vector<InverseEntry> entries;
+        for_each_entry([&](int, int i, int j) { entries.push_back({i, j}); });
+        std::ranges::copy(inverse.inverted ? entries_from_better(a, inverse, std::move(entries)) : single_entries(a, inverse, entries, a.plan.threads),
+                          values);
+    } else {
+        copy_values(a, inverse, values);
+    }
+    if (inverse.inverted || !is_inverse || !inverse.scaling) return;
+    const InverseMap map(a, inverse);
+    for_each_entry([&](int k, int i, int j) { values[k] *= map.scale(a.perm[i], a.row_of(a.perm[j])); });
 }
 
 } // namespace vx

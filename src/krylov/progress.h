@@ -198,11 +198,19 @@ public:
     {
         if (!is_known_ && !options_.is_inner) is_solved(x_);
         log::status("[%s took %f secs., %3d its., %s: %e]", name_, clock_.lap(), iterations, residual, last_);
-        if (status == solved || !kept_) keep();
+        if (status == solved || !kept_ || is_kept_worse()) keep();
         return {iterations, last_, status};
     }
 
 private:
+    /// Than x, after all: measures may have misled the method.
+    bool is_kept_worse()
+    {
+        if (options_.is_inner) return false;
+        find_residual<T>(A_, values<T>(*options_.best), b_, rest_ = std::vector<T>(b_.size()));
+        return !(relative(norm(rest_)) <= last_);
+    }
+
     bool is_small(double residual) const
     {
         if (residual == 0) return true;

@@ -278,7 +278,8 @@ EXPORT int solve_sqmr_lo_param(linop* op, vec* x, vec* xbest, vec* b, precon* M,
         require(op->m == op->n && op->m == x->n && op->m == b->n, "The sizes of operator and vectors differ.");
         check_best(xbest, x);
         if (x->is_complex || b->is_complex) return Outcome{1, std::numeric_limits<double>::infinity(), broken_down_early};
-        return solve_sqmr_as<SqmrForm::plain, double>(operator_of(op), values<double>(*x), values<double>(*b), M, o);
+        const RightSides right = right_side(*x, *b);
+        return solve_sqmr_as<SqmrForm::plain, double>(operator_of(op), values<double>(*x), values_of<double>(right, b->n), M, o);
     }));
 }
 
