@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "factor/factor.h"
-#include "solve/second_factor.h"
+#include "solve/other_factors.h"
 #include "support/view.h"
 
 using namespace vx;
@@ -80,7 +80,7 @@ TEST(Engine, GivesTheSameBitsWhenItIsPreparedForTheMatrix)
 }
 
 /// Solves that need another factor would take as long as a factorization each.
-TEST(Engine, LetsSolvesKeepASecondFactorWhereNoPivotIsEverReplaced)
+TEST(Engine, LetsSolvesKeepAnotherFactorWhereNoPivotIsEverReplaced)
 {
     for (const int type : {1, 3}) {
         const test::Problem p = test::random_grid(type, 5, 5, 1, 5);
@@ -88,8 +88,8 @@ TEST(Engine, LetsSolvesKeepASecondFactorWhereNoPivotIsEverReplaced)
         const auto analysis = analyse(matrix, {.type = matrix.type}, nullptr);
         Factor factor;
         factorize({.analysis = *analysis, .matrix = matrix, .options = {}}, factor);
-        const auto second = second_factor(matrix, *analysis, factor, 1);
+        const auto second = other_factor({matrix, *analysis, factor, 1}, 0);
         ASSERT_TRUE(second);
-        EXPECT_EQ(second_factor(matrix, *analysis, factor, 1), second) << "type " << type;
+        EXPECT_EQ(other_factor({matrix, *analysis, factor, 1}, 0), second) << "type " << type;
     }
 }

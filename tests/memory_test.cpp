@@ -102,7 +102,7 @@ TEST_P(Memory, EveryAllocationMayFail)
 }
 
 /// The first factor is of little use here, and solves make another one, which takes the largest pieces of memory.
-TEST(MemoryOfSolves, ThatNeedASecondFactorIsNotTakenForASingularMatrix)
+TEST(MemoryOfSolves, ThatNeedAnotherFactorIsNotTakenForASingularMatrix)
 {
     Problem problem = heated_wheel(-2, 3000);
     const std::vector<double> b = random_vector(problem.n);

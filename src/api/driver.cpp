@@ -23,7 +23,6 @@
 #include "base/vector.h"
 #include "factor/summary.h"
 #include "inverse/results.h"
-#include "solve/second_factor.h"
 #include "solve/signs.h"
 #include "solve/singular.h"
 #include "solve/sizes.h"
@@ -58,7 +57,7 @@ bool follow_units(Job job, Factor& factor)
 }
 
 /// Factorizes once more after values went out of range: some small pivots in a row are enough for that, in single precision above all. None is
-/// smaller than the largest entry then, and a second factor finds what solves and the Schur complement need.
+/// smaller than the largest entry then, and another factor finds what solves and the Schur complement need.
 bool keep_in_range(Job job, Factor& factor)
 {
     if (!has_matching(job.matrix.type) || job.marks) return false;
@@ -92,7 +91,7 @@ bool has_grown(const Analysis& analysis, const Factor& factor, double much)
 bool has_lost_digits(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
     constexpr double much = 1e4;            // its square counts: entries of L grow like those of U
-    return has_grown(analysis, factor, much) && !fits_unaided(matrix, analysis, factor, threads);
+    return has_grown(analysis, factor, much) && !solves_unaided(matrix, analysis, factor, threads);
 }
 
 /// One call on its way through the phases.
@@ -111,7 +110,7 @@ private:
     void factorize();
     bool factorize_as_analysed();
     bool factorize_in_range(const Job& job, bool may_be_old);
-    bool is_outgrown();
+    bool has_outdated_matching();
     bool may_analyse_anew() const;
     void analyse_anew();
     void check_determinant();
@@ -250,8 +249,8 @@ bool Call::factorize_as_analysed()
     const bool may_be_old = !r_.analyses() && scaling && is_general(analysis.plan.type) && analysis.plan.schur == 0;
     if (!factorize_in_range(job, may_be_old)) return false;
     if (first && analysis.plan.prefers_diagonal && may_analyse_anew() && has_grown(analysis, *slot.factor, 1e6)) return false;
-    const bool outgrown = may_be_old && is_outgrown();
-    if (outgrown && may_analyse_anew()) return false;
+    const bool outdated = may_be_old && has_outdated_matching();
+    if (outdated && may_analyse_anew()) return false;
     if (analysed_anew_) slot.unavoidable = slot.factor->summary.perturbed;
     if (is_singular(matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads))) {
         slot.factor->holds = Factor::Holds::nothing;
@@ -260,8 +259,8 @@ bool Call::factorize_as_analysed()
     }
     if (r_.iparm(Parameter::determinant) == 1) slot.determinant = determinant(analysis, *slot.factor);
     const bool mended = mend_results(matrix(), analysis, *slot.factor, slot.determinant, r_.iparm(Parameter::threads));
-    slot.factor->summary.doubtful = outgrown || !mended;
-    if (analysis.plan.partial_solve > 0) slot.factor->rough = !solves_unaided(matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
+    slot.factor->summary.doubtful = outdated || !mended;
+    if (analysis.plan.partial_solve > 0) slot.factor->refines_parts = !solves_unaided(matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
     if (int& replaced = slot.factor->summary.perturbed; r_.type == -2 && replaced == 0)
         replaced = mend_inertia(matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
     slot.seconds = times_.factorization = wall_seconds() - prepared;
@@ -289,7 +288,7 @@ bool Call::factorize_in_range(const Job& job, bool may_be_old)
 }
 
 /// Whether the matching for older values costs solutions digits that matter: nobody refines them, or pivots were replaced that needn't be.
-bool Call::is_outgrown()
+bool Call::has_outdated_matching()
 {
     const Factor& factor = *slot_->factor;
     const int replaced = factor.summary.perturbed;
@@ -338,7 +337,7 @@ void Call::count_solve()
     const std::int64_t worth = 4 + 4 * (analysis_->fill_in() / analysis_->entries);
     const SolveOptions options = solve_options(r_, analysis_->plan);
     if (!gives_solutions(*analysis_, options)) return;                  // others may take another factor
-    if (++slot_->solves == worth && has_matrix_for_solve(r_, *analysis_, factor_->rough))
+    if (++slot_->solves == worth && has_matrix_for_solve(r_, *analysis_, factor_->refines_parts))
         slot_->bounds = error_bounds(matrix(), *analysis_, *factor_, options, r_.b);
     bounds_ = slot_->bounds;
 }
@@ -347,7 +346,7 @@ void Call::solve()
 {
     const ScopeTimer timer(times_.steps, reports_);
     const double start = clock();
-    if (r_.phase == 33 && !has_matrix_for_solve(r_, *analysis_, factor_->rough)) {
+    if (r_.phase == 33 && !has_matrix_for_solve(r_, *analysis_, factor_->refines_parts)) {
         r_.a = nullptr;
         matrix_.reset();
     }
@@ -359,7 +358,7 @@ void Call::solve()
     out_.refinement_steps = result.steps;
     out_.iteration = result.status;
     out_.residual = result.residual;
-    if (result.diverged && factor_->reserve && factor_->reserve->lacks_memory) throw Failure(Area::factor);
+    if (result.diverged && factor_->others && factor_->others->lacks_memory) throw Failure(Area::factor);
     if (result.diverged)
         throw Failure(ErrorClass::numerical, ErrorNumber::refinement,
                       "iterative refinement contraction rate greater 0.9,\n[VEXTRAL] *** error vextral: " + unfit_pivot(r_));

@@ -26,8 +26,8 @@ void check_input(const Request& request, const Handle* handle);
 bool may_look_at_matrix(const Request& request);
 
 /// Whether a solve can look at the residual: callers may leave out the matrix then, or pass anything. Throws when they want whole
-/// solutions refined with another pattern. rough: that of the factor.
-bool has_matrix_for_solve(const Request& request, const Analysis& analysis, bool rough);
+/// solutions refined with another pattern. refines_parts: that of the factor.
+bool has_matrix_for_solve(const Request& request, const Analysis& analysis, bool refines_parts);
 
 /// The part of it that every solve needs: how many right-hand sides there are.
 void check_columns(const Request& request);

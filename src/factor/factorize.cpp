@@ -144,6 +144,16 @@ template <class Family> void factorize_to_files(const Job& job, const Family& fa
     factor.lower_begin = 0;
 }
 
+std::shared_ptr<OtherFactors> others_after(OtherFactors* before)
+{
+    auto others = std::make_shared<OtherFactors>();
+    if (!before) return others;
+    const std::lock_guard lock(before->mutex);
+    others->helped = before->helped;
+    others->in_vain_before = others->in_vain = int(before->in_vain);
+    return others;
+}
+
 } // namespace
 
 void factorize(const Job& job, Factor& factor)
@@ -155,9 +165,8 @@ void factorize(const Job& job, Factor& factor)
 
     const bool again = factor.holds == Factor::Holds::factor && active.empty();
     factor.holds = Factor::Holds::nothing;
-    const Lesson lesson = factor.reserve ? factor.reserve->next : Lesson();
-    factor.reserve.reset();
-    factor.beside_schur.reset();
+    factor.others = others_after(factor.others.get());
+    factor.schur_from.reset();
     factor.inverted.reset();
     factor.type = type;
     factor.options = job.options;
@@ -188,9 +197,6 @@ void factorize(const Job& job, Factor& factor)
         });
     });
     factor.summary = summarize(a, factor);
-    const bool learns = factor.summary.perturbed > 0 || a.plan.prefers_diagonal;
-    const bool may_need_it = !is_positive(type) && !is_general(type);           // often; circuits would pay for it all the time
-    if (learns || may_need_it) factor.reserve = std::make_shared<Reserve>(learns ? lesson : Lesson());
     factor.holds = Factor::Holds::factor;
 }
 

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "solve/second_factor.h"
+#include "solve/other_factors.h"
 
 namespace vx {
 
 /// Where entries of an inverse come from.
 struct Choice {
-    std::shared_ptr<SecondFactor> other;                // null: the factor that is there
+    std::shared_ptr<OtherFactor> other;                // null: the factor that is there
     bool solves = false;                                // one for each column, in place of an inversion
     bool doubtful = false;                              // digits may be lost, even all
     bool has_matrix = false;                            // the same choice can be made again; false where the factor that is there will do

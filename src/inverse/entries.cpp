@@ -274,7 +274,7 @@ std::vector<double> entries_from_better(const Analysis& a, const Factor& lost, s
     const int threads = a.plan.threads;
     Factor own;
     factorize({.analysis = a, .matrix = matrix, .options = lost.options, .scaling = lost.scaling, .threads = threads}, own);
-    const std::shared_ptr<SecondFactor> other = choose_factor(matrix, a, own, threads).other;
+    const std::shared_ptr<OtherFactor> other = choose_factor(matrix, a, own, threads).other;
     const Analysis& better = other ? *other->analysis : a;
     const Factor& factor = other ? other->factor : own;
     const InverseMap from(better, factor);

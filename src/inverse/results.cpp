@@ -11,7 +11,8 @@
 
 #include "factor/summary.h"
 #include "inverse/schur.h"
-#include "solve/second_factor.h"
+#include "solve/acceptance.h"
+#include "solve/other_factors.h"
 #include "solve/sizes.h"
 #include "solve/solve.h"
 #include "sparse/product.h"
@@ -42,21 +43,14 @@ public:
         return change() <= much;
     }
 
-    /// Whether solutions that nobody refines are right. Errors must not hide behind large unknowns, and not only those that add up count. A scaling
-    /// is no measure: it may be that of older values.
+    /// Whether solutions are accepted as they are. A scaling is no measure for them: it may be that of older values.
     bool has_solutions()
     {
+        constexpr double sure = 0.01;                           // other right-hand sides may do worse
         sizes_ = fitted_to(matrix_, 6);
-        return change() <= (single_ ? 1e-3 : 1e-10);
-    }
-
-    /// Whether equations hold to ten digits, however little they say about the unknowns.
-    bool fits_unaided()
-    {
-        for (int pass = 0; pass < 6 && !fit_sizes(sizes_, matrix_, 1);) ++pass;     // mostly the scaling fits the new values, too
         multiply_random();
         solve_leading();
-        return misfit(leading_, true) <= (single_ ? 1e-3 : 1e-10);
+        return Acceptance({matrix_, a_, factor_, {.threads = threads_}}).excess(b_.data(), x_.data()) <= sure;
     }
 
     /// Whether the equations hold that has_determinant() solved last. It then was A, nearly singular, that made much of rounding errors.
@@ -209,30 +203,29 @@ Quality quality(const Matrix& matrix, const Analysis& a, const Factor& factor, c
 
 struct Results {
     Quality quality;
-    std::shared_ptr<SecondFactor> from;         // null: the factor itself
+    std::shared_ptr<OtherFactor> from;         // null: the factor itself
     std::optional<Determinant> determinant;     // as far as it is known
 };
 
-/// Where a factor spoiled what is wanted, other ones are tried: first one like that which helped with earlier values.
+/// Where a factor spoiled what is wanted, other ones are tried.
 Results find_results(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const std::optional<Determinant>& known, Wanted wanted,
                      int threads)
 {
     Results best{quality(matrix, analysis, factor, known, wanted, threads), nullptr, known};
-    const auto look_at = [&](const std::shared_ptr<SecondFactor>& other) {
+    const auto look_at = [&](const std::shared_ptr<OtherFactor>& other) {
         if (other->factor.summary.perturbed > 0) return;            // A is singular, or next to it
         const std::optional<Determinant> its = determinant(*other->analysis, other->factor);
         const Quality found = quality(matrix, *other->analysis, other->factor, its, wanted, threads);
         if (found >= best.quality) best = {found, other, its};
     };
-    constexpr int perturbation = 13;                // larger pivots would spoil results
-    if (best.quality < Quality::right && factor.better)
-        if (const std::shared_ptr<SecondFactor> other = factorize_like(factor.better, matrix, factor, threads, perturbation)) {
-            look_at(other);
-            if (best.from && best.quality != Quality::wrong) return best;
-        }
-    for (std::shared_ptr<SecondFactor> other; best.quality < Quality::right;) {
-        other = other ? factorize_better(matrix, *other->analysis, other->factor, threads, perturbation)
-                      : factorize_better(matrix, analysis, factor, threads, perturbation);
+    const auto helped = [&] {                                   // others may be solving with the factor
+        const std::lock_guard lock(factor.others->mutex);
+        return factor.others->helped;
+    };
+    const FirstFactor first{.matrix = matrix, .analysis = analysis, .factor = factor, .threads = threads, .schur = analysis.plan.schur,
+                            .helped_before = helped()};
+    for (std::shared_ptr<OtherFactor> other; best.quality < Quality::right;) {
+        other = next_factor(first, other.get());
         if (!other) break;
         look_at(other);
     }
@@ -256,34 +249,29 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
     const Wanted wanted{determinant.has_value(), analysis.plan.schur > 0};
     if ((!wanted.determinant && !wanted.schur) || is_positive(factor.type)) return true;
     const int replaced = factor.summary.perturbed;
-    factor.rough = wanted.schur;
-    if (are_alike(replaced, factor.unmended)) return false;         // callers hear of these pivots anyway
+    factor.refines_parts = wanted.schur;
+    if (are_alike(replaced, factor.others->in_vain_before)) return false;         // callers hear of these pivots anyway
     const Results found = find_results(matrix, analysis, factor, determinant, wanted, threads);
     if (found.from) {
         if (wanted.determinant) determinant = found.determinant;
         if (wanted.schur) {
             replace_schur(analysis, factor, *found.from->analysis, found.from->factor);
-            factor.beside_schur = found.from;
+            factor.schur_from = found.from;
         }
-        factor.better = found.from->analysis;
+        factor.others->helped = found.from->analysis;
     }
-    // Solves beside it need less than it does itself. But a second factor may be one of values in very different units.
+    // Solves beside it need less than it does itself. But another factor may be one of values in very different units.
     if (wanted.schur) {
         const auto is_sound = [&] { return found.quality == Quality::sound || has_sound_pivots(analysis, factor, found.determinant, {}); };
-        factor.rough = found.from || has_distant_units(factor) || !is_sound();
+        factor.refines_parts = found.from || has_distant_units(factor) || !is_sound();
     }
-    factor.unmended = found.quality == Quality::wrong && !found.from ? replaced : 0;
+    factor.others->in_vain = found.quality == Quality::wrong && !found.from ? replaced : 0;
     return found.quality != Quality::wrong;
 }
 
 bool solves_unaided(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
     return is_positive(factor.type) || has_sound_pivots(analysis, factor, {}, {}) || Trial(matrix, analysis, factor, threads).has_solutions();
-}
-
-bool fits_unaided(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
-{
-    return Trial(matrix, analysis, factor, threads).fits_unaided();
 }
 
 } // namespace vx

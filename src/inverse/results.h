@@ -5,7 +5,7 @@
 namespace vx {
 
 /// Solutions are refined, but callers take the determinant and the Schur complement as the factor has them. So this looks whether tiny or
-/// replaced pivots spoiled either in a new factor. If so, both come from a second factor, whose analysis the factor keeps for later values.
+/// replaced pivots spoiled either in a new factor. If so, both come from another factor, whose analysis later values begin with.
 /// Returns whether they are right then. Costs a solve where pivots are of very different size, else next to nothing. Where nothing helps, the
 /// factor remembers how many pivots were replaced, and later ones with about as many are taken as they are. determinant: that of the factor, if it
 /// is wanted.
@@ -17,8 +17,5 @@ Determinant checked_determinant(const Matrix& matrix, const Analysis& analysis, 
 /// Whether a factor finds right solutions by itself. Partial solves leave out most equations, so that they can't be refined and nothing tells
 /// whether they are right. Costs a solve where pivots are of very different size, else next to nothing.
 bool solves_unaided(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
-
-/// Whether solutions that nobody refines satisfy the equations to ten digits, in single precision to three.
-bool fits_unaided(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
 
 } // namespace vx

@@ -9,7 +9,7 @@ namespace vx {
 namespace {
 
 template <class T>
-int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator& precondition, Patience patience, const Goal& goal, const T* r, T* x)
+int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator& precondition, Patience patience, double reduction, const T* r, T* x)
 {
     const auto apply = [](const ColumnOperator& op, const std::vector<T>& in, std::vector<T>& out) {
         op(reinterpret_cast<const double*>(in.data()), reinterpret_cast<double*>(out.data()));
@@ -21,12 +21,7 @@ int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator
     normalize(w, start, V[0]);
     LeastSquares<T> problem;                                // min ‖ ‖r‖ e₁ - H y ‖
     problem.begin({start});
-    const auto improved = [&] {                             // x + Z y
-        std::vector<T> result(x, x + n);
-        add_combination<T>(Z, problem.solution(), result);
-        return result;
-    };
-    constexpr double near = 10, noise = 1e-10;
+    constexpr double noise = 1e-10;
     double before = 1;
     for (int j = 0; j < patience.steps; ++j) {
         apply(precondition, V[j], Z.emplace_back(n));
@@ -37,8 +32,7 @@ int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator
         h[j + 1] = length;
         if (!std::isfinite(length) || !problem.add(std::move(h))) break;
         const double left = problem.residual() / start;
-        if (left <= goal.reduction || length == 0) break;
-        if (left <= near * goal.reduction && goal.is_reached && goal.is_reached(reinterpret_cast<const double*>(improved().data()))) break;
+        if (left <= reduction || length == 0) break;
         if (j + 1 == patience.few && left > patience.hope) break;
         if (left < noise && 2 * left > before) break;           // rounding errors are in the way, which a new residual leaves behind
         before = left;
@@ -51,10 +45,10 @@ int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator
 } // namespace
 
 int correct_by_gmres(bool complex, std::int64_t n, const ColumnOperator& multiply, const ColumnOperator& precondition, Patience patience,
-                     const Goal& goal, const double* r, double* x)
+                     double reduction, const double* r, double* x)
 {
-    if (!complex) return correct<double>(n, multiply, precondition, patience, goal, r, x);
-    return correct<Complex>(n, multiply, precondition, patience, goal, reinterpret_cast<const Complex*>(r), reinterpret_cast<Complex*>(x));
+    if (!complex) return correct<double>(n, multiply, precondition, patience, reduction, r, x);
+    return correct<Complex>(n, multiply, precondition, patience, reduction, reinterpret_cast<const Complex*>(r), reinterpret_cast<Complex*>(x));
 }
 
 } // namespace vx

@@ -14,15 +14,9 @@ struct Patience {
     double hope;
 };
 
-/// When GMRES has done enough: the residual has become `reduction` times smaller, or x will do nevertheless. The norm tells little about single
-/// equations, so x is looked at as soon as not much more than that is left.
-struct Goal {
-    double reduction;
-    std::function<bool(const double* x)> is_reached;        // may be empty
-};
-
-/// Adds to x what GMRES finds for A · dx = r, with an approximate inverse of A on the right. Returns the steps.
+/// Adds to x what GMRES finds for A · dx = r, with an approximate inverse of A on the right, until `reduction` times the residual is left. Returns
+/// the steps.
 int correct_by_gmres(bool complex, std::int64_t n, const ColumnOperator& multiply, const ColumnOperator& precondition, Patience patience,
-                     const Goal& goal, const double* r, double* x);
+                     double reduction, const double* r, double* x);
 
 } // namespace vx

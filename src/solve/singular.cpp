@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/vector.h"
+#include "solve/condition.h"
 #include "solve/sizes.h"
 
 namespace vx {
@@ -55,29 +55,6 @@ double least_pivot(const Analysis& a, const Factor& factor, const Sizes& sizes)
     return least;
 }
 
-/// x := size · x for `parts` doubles a value; returns the norm.
-double scale(const std::vector<double>& size, int parts, std::vector<double>& x)
-{
-    for (std::size_t i = 0; i < x.size(); ++i) x[i] *= size[i / parts];
-    return std::sqrt(square_norm(std::int64_t(x.size()), x.data()));
-}
-
-/// From below, and with few exceptions within a factor of 10: one step of inverse iteration from random signs.
-double norm_of_inverse(const Analysis& a, const Factor& factor, const Sizes& sizes, int threads)
-{
-    const int parts = vx::parts(factor.type);
-    std::vector<double> x = random_signs(std::size_t(a.n) * parts);
-    scale(sizes.row, parts, x);
-    solve(a, factor, {.threads = threads}, 1, x.data(), x.data());
-    const double length = scale(sizes.column, parts, x);
-    for (double& value : x) value /= length;
-    if (factor.type == MatrixType::complex_structural)
-        for (std::size_t i = 1; i < x.size(); i += 2) x[i] = -x[i];
-    scale(sizes.column, parts, x);
-    solve(a, factor, {.transposed = true, .threads = threads}, 1, x.data(), x.data());
-    return scale(sizes.row, parts, x);
-}
-
 } // namespace
 
 void interchange(const Analysis& a, const Factor& factor, int* perm)
@@ -102,7 +79,8 @@ bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& f
 
     const auto looks_good = [&](const Sizes& sizes) { return least_pivot(analysis, factor, sizes) > noise * analysis.n; };
     const auto seems_singular = [&](const Sizes& sizes) {
-        return !looks_good(sizes) && !(norm_of_inverse(analysis, factor, sizes, threads) < 1 / noise);
+        const System system{matrix, analysis, factor, {.threads = threads}};
+        return !looks_good(sizes) && !(estimate_inverse(system, sizes.row.data(), sizes.column.data()) < 0.3 / noise);
     };
     if (is_positive(factor.type)) return seems_singular(sizes_from_diagonal(matrix));
     Sizes sizes = fitted_to(matrix, 1);

@@ -21,6 +21,7 @@ struct Fit {
     double backward = 0;            // the largest |b - A·x| in relation to |b| + |A|·|x|, row by row; infinite for NaN
     double residual = 0;            // the largest modulus of b - A·x
     double right_side = 0;          // and of b
+    double terms = 0;               // and of |b| + |A|·|x|
 };
 
 /// Multiplies with a sparse matrix on several threads. The results have the same bits for every number of threads.

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "factor/factor.h"
+
+namespace vx {
+
+/// A factor of the same matrix whose pivots are chosen with more freedom.
+struct OtherFactor {
+    std::shared_ptr<const Analysis> analysis;
+    Factor factor;
+    int way = -1;               // its place in the list of ways to make one; -1: that of earlier values served again
+};
+
+/// Whose results are wrong, and what other factors are wanted for.
+struct FirstFactor {
+    const Matrix& matrix;
+    const Analysis& analysis;
+    const Factor& factor;
+    int threads;
+    int schur = 0;              // trailing equations that stay apart
+    int most_work = 4;          // times that of the factor before
+    std::shared_ptr<const Analysis> helped_before = nullptr;        // of another factor for earlier values; null: none
+};
+
+/// The next one in the list after `last`, null being the first factor itself. Null when no way leads further, or when there is no memory, which the first
+/// factor notes. Some ways need the values of the last one.
+std::shared_ptr<OtherFactor> next_factor(const FirstFactor& first, const OtherFactor* last);
+
+/// The same for solves, which may run side by side: number 0, 1, ... Each is made when a solve needs it, by the matrix alone, and kept with the
+/// first factor until that is computed again, so no solve depends on others.
+std::shared_ptr<const OtherFactor> other_factor(FirstFactor first, std::size_t number);
+
+} // namespace vx
