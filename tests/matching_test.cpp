@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ctime>
 #include <limits>
 #include <numeric>
 #include <random>
@@ -102,9 +103,14 @@ void expect_best(const Problem& p, const Matching& found)
     int matched = 0, above = 0;
     for (int i = 0; i < p.n; ++i)
         for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) {
-            const double scaled = std::log(std::abs(p.value(k))) + found.row_log[i] + found.column_log[p.ja[k] - 1];
-            above += scaled > 1e-9;
-            matched += found.row_of[p.ja[k] - 1] == i && std::abs(scaled) < 1e-9;
+            const auto look = [&](int row, int column) {
+                const double scaled = std::log(std::abs(p.value(k))) + found.row_log[row] + found.column_log[column];
+                above += scaled > 1e-9;
+                matched += found.row_of[column] == row && std::abs(scaled) < 1e-9;
+            };
+            const int j = p.ja[k] - 1;
+            look(i, j);
+            if (p.is_triangle() && i != j) look(j, i);
         }
     EXPECT_EQ(above, 0);
     EXPECT_EQ(matched, p.n);
@@ -123,6 +129,41 @@ TEST(Matching, ProvesTheDiagonalsOfLargerMatrices)
         for (const int j : std::set{(i * 7 + 3) % 20000, i / 2, i / 3 + 1}) entries.push_back({i, j, 1});
     const Problem equal = from_entries(11, 20000, std::move(entries));
     expect_best(equal, find_diagonal(log_magnitudes(view(equal), equal.n, 4)));
+}
+
+/// Slow flow through m×m×m cells: speeds on the faces between them, then pressures. Each equation has a unit of its own.
+Problem flow_in_units(int m, double orders)
+{
+    std::mt19937 random(7);
+    std::uniform_real_distribution<double> exponent(-orders / 2, orders / 2);
+    const int cells = m * m * m, n = 4 * cells;                 // faces at the far walls remain, on their own
+    std::vector<double> unit(n);
+    for (double& u : unit) u = std::pow(10, exponent(random));
+    std::vector<Entry> entries;
+    const auto add = [&](int i, int j, double value) { entries.push_back({i, j, value * unit[i] * unit[j]}); };
+    const int step[] = {1, m, m * m};
+    for (int cell = 0; cell < cells; ++cell)
+        for (int axis = 0; axis < 3; ++axis) {
+            const int face = axis * cells + cell;
+            const double friction = cell > cells / 2 ? 4 : 0.04;
+            add(face, face, 6 * friction);
+            for (const int across : step)
+                if (cell / across % m + 1 < m) add(face, face + across, -friction);
+            add(face, 3 * cells + cell, -0.002);
+            if (cell / step[axis] % m + 1 < m) add(face, 3 * cells + cell + step[axis], 0.002);
+        }
+    return from_entries(-2, n, std::move(entries));
+}
+
+/// Units make no matching better or worse, but may hide where to begin. Nearly all rows would search far then.
+TEST(Matching, TakesUnitsInItsStride)
+{
+    const Problem p = flow_in_units(24, 3);
+    Weights logs = log_magnitudes(view(p), p.n, 1);
+    const std::clock_t start = std::clock();
+    const Matching found = find_diagonal(std::move(logs));
+    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 4) << "seconds of processor time, mostly 0.2";
+    expect_best(p, found);
 }
 
 /// With n rows, a search that looks at long rows again and again would take minutes.

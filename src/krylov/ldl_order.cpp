@@ -126,7 +126,7 @@ template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, bo
     if (matches ? result.scale.empty() : has_weak_diagonal(A, result.scale)) {
         const auto type = is_complex_value<T> ? MatrixType::complex_symmetric : MatrixType::real_symmetric;
         const Plan plan{.type = type, .threads = threads, .matching = Plan::Matching::pairs, .scaling = true};
-        result.scale = equilibrate(A);                      // a matching begins with the largest entries, and takes long when units mislead it
+        result.scale = equilibrate(A);                      // of many scalings by a matching, units would choose one that needs more steps
         std::vector<T> values;
         values.reserve(A.rows.entries());
         A.each([&](int i, int j, T value) { values.push_back(value * result.scale[i] * result.scale[j]); });

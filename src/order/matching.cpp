@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <numbers>
 #include <numeric>
@@ -51,13 +52,18 @@ public:
         return search(effort);
     }
 
-    void finish()
+    /// An auction, and the rest by searches. Returns false when these take more than so many looks at entries.
+    bool finish(std::int64_t effort = unlimited)
     {
         bid(4 * w_.start.back());
-        search(std::numeric_limits<std::int64_t>::max());
+        return search(effort);
     }
 
+    void go_on() { search(unlimited); }
+
 private:
+    static constexpr std::int64_t unlimited = std::numeric_limits<std::int64_t>::max();
+
     void assign(int row, int column)
     {
         row_of_[column] = row;
@@ -416,7 +422,7 @@ Matching match(const Weights& weights)
 {
     if (weights.rows() > weights.columns) return match_columns(weights);
     const std::int64_t entries = weights.start.back();
-    const bool two_ways = weights.rows() == weights.columns && !weights.symmetric;
+    const bool two_ways = weights.rows() == weights.columns;
     Matching matching = without_matches(weights.rows(), weights.columns);
     Assignment assignment(weights, matching);
     if (assignment.begin((two_ways ? entries / 4 : entries) + 10000)) return matching;
@@ -432,6 +438,19 @@ Matching match(const Weights& weights)
         if (Assignment(by_column, other).begin(8 * entries + 10000)) return transposed(other);
     }
     if (!nearly_done) assignment.finish();
+    return matching;
+}
+
+void lower_columns(Weights& weights, std::span<const double> by)
+{
+    for (std::int64_t k = 0; k < weights.start.back(); ++k) weights.weight[k] -= by[weights.column[k]];
+}
+
+/// The scaling that prices mean for weights as they were before lower_columns().
+Matching scaling_from(Matching matching, std::span<const double> lowered_by)
+{
+    for (double& price : matching.row_log) price = -price;
+    for (std::size_t j = 0; j < lowered_by.size(); ++j) matching.column_log[j] = -matching.column_log[j] - lowered_by[j];
     return matching;
 }
 
@@ -545,11 +564,8 @@ Weights weights_from(const Rows& rows, int columns, const double* values)
 
 Matching find_matching(Weights weights, std::vector<double> column_weight)
 {
-    for (std::int64_t k = 0; k < weights.start.back(); ++k) weights.weight[k] -= column_weight[weights.column[k]];
-    Matching matching = match(weights);
-    for (double& price : matching.row_log) price = -price;
-    for (int j = 0; j < weights.columns; ++j) matching.column_log[j] = -matching.column_log[j] - column_weight[j];
-    return matching;
+    lower_columns(weights, column_weight);
+    return scaling_from(match(weights), column_weight);
 }
 
 std::vector<int> exchanged(const Matching& constraints, int equations)
@@ -580,17 +596,50 @@ void complete(Matching& matching)
 
 namespace {
 
+/// The heaviest entry of each column, after rows were lowered.
+std::vector<double> heaviest_in_columns(const Weights& weights, std::span<const double> lowered_by)
+{
+    std::vector<double> heaviest(weights.columns, -largest);
+    for (int i = 0; i < weights.rows(); ++i)
+        for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) {
+            double& weight = heaviest[weights.column[k]];
+            weight = std::max(weight, weights.weight[k] - lowered_by[i]);
+        }
+    std::ranges::replace(heaviest, -largest, 0.0);
+    return heaviest;
+}
+
+/// Matches a symmetric matrix after its columns are lowered by their heaviest entries. These may nearly all be in a few rows with large units,
+/// and the others search far then. Where that takes long, a second trial begins with rows lowered by half of their heaviest entries, and the
+/// one that came further goes on.
+Matching match_symmetric(Weights weights, std::vector<double> heaviest)
+{
+    const std::int64_t entries = weights.start.back();
+    const auto is_done_soon = [&](Assignment& trial) { return trial.begin(entries + 10000) || trial.finish(8 * entries); };
+    lower_columns(weights, heaviest);
+    Matching matching = without_matches(weights.rows(), weights.columns);
+    Assignment first(weights, matching);
+    if (is_done_soon(first)) return scaling_from(std::move(matching), heaviest);
+
+    std::vector<double> lowered_by = heaviest;
+    for (double& weight : lowered_by) weight /= 2;
+    lowered_by = heaviest_in_columns(weights, lowered_by);
+    Weights balanced{weights.columns, weights.start, Buffer<int>(weights.column), Buffer<double>(weights.weight)};
+    lower_columns(balanced, lowered_by);
+    Matching other = without_matches(weights.rows(), weights.columns);
+    Assignment second(balanced, other);
+    const bool is_better = is_done_soon(second) || std::ranges::count(other.row_of, -1) < std::ranges::count(matching.row_of, -1) / 2;
+    (is_better ? second : first).go_on();
+    if (!is_better) return scaling_from(std::move(matching), heaviest);
+    std::ranges::transform(lowered_by, heaviest, lowered_by.begin(), std::plus());
+    return scaling_from(std::move(other), lowered_by);
+}
+
 /// Scales columns by their heaviest entries first.
 Matching match_by_column(Weights weights)
 {
-    std::vector<double> heaviest(weights.columns, -largest);
-    for (std::int64_t k = 0; k < weights.start.back(); ++k) {
-        double& weight = heaviest[weights.column[k]];
-        weight = std::max(weight, weights.weight[k]);
-    }
-    for (double& weight : heaviest)
-        if (weight == -largest) weight = 0;
-    return find_matching(std::move(weights), std::move(heaviest));
+    std::vector<double> heaviest = heaviest_in_columns(weights, std::vector<double>(weights.rows()));
+    return weights.symmetric ? match_symmetric(std::move(weights), std::move(heaviest)) : find_matching(std::move(weights), std::move(heaviest));
 }
 
 Weights within_blocks(const Weights& weights, std::span<const int> block)
