@@ -615,11 +615,11 @@ std::vector<double> heaviest_in_columns(const Weights& weights, std::span<const 
 Matching match_symmetric(Weights weights, std::vector<double> heaviest)
 {
     const std::int64_t entries = weights.start.back();
-    const auto is_done_soon = [&](Assignment& trial) { return trial.begin(entries + 10000) || trial.finish(8 * entries); };
+    const auto is_done_soon = [&](Assignment& trial, std::int64_t effort) { return trial.begin(entries + 10000) || trial.finish(effort); };
     lower_columns(weights, heaviest);
     Matching matching = without_matches(weights.rows(), weights.columns);
     Assignment first(weights, matching);
-    if (is_done_soon(first)) return scaling_from(std::move(matching), heaviest);
+    if (is_done_soon(first, 8 * entries)) return scaling_from(std::move(matching), heaviest);
 
     std::vector<double> lowered_by = heaviest;
     for (double& weight : lowered_by) weight /= 2;
@@ -628,7 +628,7 @@ Matching match_symmetric(Weights weights, std::vector<double> heaviest)
     lower_columns(balanced, lowered_by);
     Matching other = without_matches(weights.rows(), weights.columns);
     Assignment second(balanced, other);
-    const bool is_better = is_done_soon(second) || std::ranges::count(other.row_of, -1) < std::ranges::count(matching.row_of, -1) / 2;
+    const bool is_better = is_done_soon(second, entries) || std::ranges::count(other.row_of, -1) < std::ranges::count(matching.row_of, -1) / 2;
     (is_better ? second : first).go_on();
     if (!is_better) return scaling_from(std::move(matching), heaviest);
     std::ranges::transform(lowered_by, heaviest, lowered_by.begin(), std::plus());
