@@ -1,7 +1,6 @@
 #include "base/heap.h"
 
 #include <malloc.h>
-#include <sys/mman.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -13,7 +12,7 @@ namespace vx {
 
 namespace {
 
-constexpr std::size_t page = 4096, huge_page = std::size_t(2) << 20;
+constexpr std::size_t huge_page = std::size_t(2) << 20;
 
 /// What the heap of this thread was made ready for. It stays so until the C library gives memory back.
 thread_local std::size_t ready = 0;
@@ -23,16 +22,12 @@ void* next(void* memory, std::size_t unit)
     return reinterpret_cast<void*>((reinterpret_cast<std::uintptr_t>(memory) + unit - 1) / unit * unit);
 }
 
-/// A block that the C library takes from its heap. It maps those that are larger than all that were released before.
+/// A block that the C library takes from its heap. It maps those that are larger than all that were released before, so one is released first.
 Owned<char> block_of_heap(std::size_t bytes)
 {
     Owned<char> block(static_cast<char*>(std::malloc(bytes)));
     asm volatile("" : : "r"(block.get()) : "memory");       // or the compiler leaves it out
-    // With a neighbour it goes without a whole table of pages. Dropping that takes virtual machines 0.2 ms or more.
-    char* const before = static_cast<char*>(next(block.get(), page)) - 2 * page;
-    void* const neighbour = mmap(before, page, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     block.reset();
-    if (neighbour != MAP_FAILED) munmap(neighbour, page);
     return Owned<char>(static_cast<char*>(std::malloc(bytes)));
 }
 
