@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "factor/factor.h"
+#include "solve/as_general.h"
 #include "solve/other_factors.h"
+#include "solve/system.h"
 #include "support/view.h"
 
 using namespace vx;
@@ -91,5 +93,23 @@ TEST(Engine, LetsSolvesKeepAnotherFactorWhereNoPivotIsEverReplaced)
         const auto second = other_factor({matrix, *analysis, factor, 1}, 0);
         ASSERT_TRUE(second);
         EXPECT_EQ(other_factor({matrix, *analysis, factor, 1}, 0), second) << "type " << type;
+    }
+}
+
+TEST(Engine, SolvesAdjointSystemsWhateverTypeTheFactorHas)
+{
+    const test::Problem p = test::random_grid(-4, 6, 5, 1, 5);
+    const Matrix matrix = test::view(p);
+    const General general(matrix);
+    for (const Matrix& factorized : {matrix, static_cast<const Matrix&>(general)}) {
+        const auto analysis = analyse(factorized, {.type = factorized.type}, nullptr);
+        Factor factor;
+        factorize({.analysis = *analysis, .matrix = factorized, .options = {.pairs = true}}, factor);
+        const System system{matrix, *analysis, factor, {}};
+        const std::vector<double> b = test::random_vector(system.length());
+        std::vector<double> x(b.size()), adjoint = b;
+        system.solve(1, b.data(), x.data());
+        system.solve_adjoint(adjoint.data());
+        for (std::size_t i = 0; i < b.size(); ++i) EXPECT_NEAR(adjoint[i], x[i], 1e-8 * std::abs(x[i]) + 1e-10) << "A is its own adjoint";
     }
 }

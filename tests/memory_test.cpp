@@ -125,6 +125,38 @@ TEST(MemoryOfSolves, ThatNeedAnotherFactorIsNotTakenForASingularMatrix)
     EXPECT_GT(lacked, 2);
 }
 
+/// The way that there was no memory for might have been the one that helps.
+TEST(MemoryOfSolves, ThatSkipOneOfSeveralFactorsIsNotTakenForASingularMatrix)
+{
+    constexpr int n = 40;
+    Problem problem;                        // a ring of springs, which nothing holds
+    for (int i = 0; i < n; ++i) {
+        std::vector<double> row(n);
+        row[i] = 2;
+        row[(i + 1) % n] = row[(i + n - 1) % n] = -1;
+        for (int j = 0; j < n; ++j)
+            if (row[j] != 0) problem.add(j, row[j]);
+        problem.end_row();
+    }
+    const std::vector<double> b(problem.n, 1);
+    std::vector<double> right = b, x(b.size());
+    Solver solver(11);
+    ASSERT_EQ(solver.call(12, problem), 0);
+    int later = 0;
+    for (long allocations = 0, failed = 1; failed; allocations += 1 + allocations / 20) {
+        ASSERT_EQ(solver.call(12, problem), 0);
+        for_good = false;
+        left = allocations;
+        const int found = solver.call(33, problem, right, x);
+        failed = left < 0;
+        later += found == -2 && left < -100;            // the search went on
+        left = plenty;
+        ASSERT_EQ(found, failed ? -2 : -4) << allocations;
+        ASSERT_EQ(solver.call(33, problem, right, x), -4) << "there is memory again";
+    }
+    EXPECT_GT(later, 10);
+}
+
 TEST(MemoryOfServices, OrderingsKeepTheOrderWithoutAndMatchingsAreEmpty)
 {
     unsigned ia[] = {0, 2, 4}, ja[] = {0, 1, 0, 1};

@@ -358,8 +358,8 @@ void Call::solve()
     out_.refinement_steps = result.steps;
     out_.iteration = result.status;
     out_.residual = result.residual;
-    if (result.diverged && factor_->others && factor_->others->lacks_memory) throw Failure(Area::factor);
-    if (result.diverged)
+    if (result.lacks_memory) throw Failure(Area::factor);
+    if (result.failed)
         throw Failure(ErrorClass::numerical, ErrorNumber::refinement,
                       "iterative refinement contraction rate greater 0.9,\n[VEXTRAL] *** error vextral: " + unfit_pivot(r_));
 }

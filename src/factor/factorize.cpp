@@ -150,7 +150,7 @@ std::shared_ptr<OtherFactors> others_after(OtherFactors* before)
     if (!before) return others;
     const std::lock_guard lock(before->mutex);
     others->helped = before->helped;
-    others->in_vain_before = others->in_vain = int(before->in_vain);
+    others->replaced_before = others->replaced_when_nothing_helped = int(before->replaced_when_nothing_helped);
     return others;
 }
 

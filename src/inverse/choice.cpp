@@ -130,14 +130,15 @@ Choice choose_factor(const Matrix& matrix, const Analysis& a, const Factor& fact
     const FirstFactor first{.matrix = matrix, .analysis = a, .factor = factor, .threads = threads, .most_work = most_work};
     std::shared_ptr<OtherFactor> best, last;            // null: this one
     double least = error(a, factor, own);
+    bool lacks_memory = false;
     while (least > (quick ? precise : 1) && (quick || own > bearable)) {
-        std::shared_ptr<OtherFactor> next = next_factor(first, last.get());
+        std::shared_ptr<OtherFactor> next = next_factor(first, last.get(), lacks_memory);
         if (!next) break;
         const double its = error(*next->analysis, next->factor, growth(*next->analysis, next->factor));
         if (its < least) best = next, least = its;
         last = std::move(next);
     }
-    if (std::isinf(least) && factor.others->lacks_memory) throw std::bad_alloc();
+    if (std::isinf(least) && lacks_memory) throw std::bad_alloc();
     if (std::isinf(least)) throw Failure(ErrorClass::numerical, 0, "no factor does without replaced pivots: the matrix is singular, or nearly so");
     const bool solves = has_quick_solves(best ? *best->analysis : a);
     return {best, solves, least > 1, best || solves};

@@ -44,7 +44,7 @@ public:
     }
 
     /// Whether solutions are accepted as they are. A scaling is no measure for them: it may be that of older values.
-    bool has_solutions()
+    bool solves_accurately()
     {
         constexpr double sure = 0.01;                           // other right-hand sides may do worse
         sizes_ = fitted_to(matrix_, 6);
@@ -54,7 +54,7 @@ public:
     }
 
     /// Whether the equations hold that has_determinant() solved last. It then was A, nearly singular, that made much of rounding errors.
-    bool has_solution() { return factor_.summary.perturbed == 0 && misfit(leading_, true) <= (single_ ? 1e-6 : 1e-13); }
+    bool has_small_backward_error() { return factor_.summary.perturbed == 0 && misfit(leading_, true) <= (single_ ? 1e-6 : 1e-13); }
 
     /// Whether the last equations of A·(y, x) = (0, S·x) hold, too. Most do so well that nobody needs to know the sizes of all equations.
     bool has_schur()
@@ -197,7 +197,7 @@ Quality quality(const Matrix& matrix, const Analysis& a, const Factor& factor, c
     if (has_sound_pivots(a, factor, known, wanted)) return Quality::sound;
     Trial trial(matrix, a, factor, threads);
     Quality result = Quality::right;
-    if (wanted.determinant && !trial.has_determinant()) result = trial.has_solution() ? Quality::as_good_as_any : Quality::wrong;
+    if (wanted.determinant && !trial.has_determinant()) result = trial.has_small_backward_error() ? Quality::as_good_as_any : Quality::wrong;
     return wanted.schur && !trial.has_schur() ? Quality::wrong : result;
 }
 
@@ -224,8 +224,9 @@ Results find_results(const Matrix& matrix, const Analysis& analysis, const Facto
     };
     const FirstFactor first{.matrix = matrix, .analysis = analysis, .factor = factor, .threads = threads, .schur = analysis.plan.schur,
                             .helped_before = helped()};
+    bool lacks_memory = false;                                  // then the results are doubtful, which callers hear
     for (std::shared_ptr<OtherFactor> other; best.quality < Quality::right;) {
-        other = next_factor(first, other.get());
+        other = next_factor(first, other.get(), lacks_memory);
         if (!other) break;
         look_at(other);
     }
@@ -250,7 +251,7 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
     if ((!wanted.determinant && !wanted.schur) || is_positive(factor.type)) return true;
     const int replaced = factor.summary.perturbed;
     factor.refines_parts = wanted.schur;
-    if (are_alike(replaced, factor.others->in_vain_before)) return false;         // callers hear of these pivots anyway
+    if (are_alike(replaced, factor.others->replaced_before)) return false;         // callers hear of these pivots anyway
     const Results found = find_results(matrix, analysis, factor, determinant, wanted, threads);
     if (found.from) {
         if (wanted.determinant) determinant = found.determinant;
@@ -265,13 +266,13 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
         const auto is_sound = [&] { return found.quality == Quality::sound || has_sound_pivots(analysis, factor, found.determinant, {}); };
         factor.refines_parts = found.from || has_distant_units(factor) || !is_sound();
     }
-    factor.others->in_vain = found.quality == Quality::wrong && !found.from ? replaced : 0;
+    factor.others->replaced_when_nothing_helped = found.quality == Quality::wrong && !found.from ? replaced : 0;
     return found.quality != Quality::wrong;
 }
 
 bool solves_unaided(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
-    return is_positive(factor.type) || has_sound_pivots(analysis, factor, {}, {}) || Trial(matrix, analysis, factor, threads).has_solutions();
+    return is_positive(factor.type) || has_sound_pivots(analysis, factor, {}, {}) || Trial(matrix, analysis, factor, threads).solves_accurately();
 }
 
 } // namespace vx

@@ -102,7 +102,7 @@ template <class T> INLINE bool holds(const Matrix& matrix, int i, double most, c
         terms += Field<T>::magnitude(term);
     }
     constexpr double rounding = 0x1p-50;        // in the residual itself
-    return Field<T>::magnitude(residual) + rounding * terms <= std::min(ErrorBounds::exact * terms, most);
+    return Field<T>::magnitude(residual) + rounding * terms <= std::min(ErrorBounds::backward_tolerance * terms, most);
 }
 
 } // namespace
@@ -152,7 +152,7 @@ template <class T> VECTORIZED bool ErrorBounds::hold_as(const Matrix& matrix, co
         const Four residual = size * load(bound + i);
         Four terms = moduli(b + i) + load(diagonal + i) * moduli(x + i);
         if constexpr (parts == 2) terms += __builtin_shufflevector(terms, terms, 1, 0, 3, 2);
-        const FourBits fits = (residual <= exact * terms) & (residual <= most);         // NaN never does
+        const FourBits fits = (residual <= backward_tolerance * terms) & (residual <= most);         // NaN never does
         if (fits[0] & fits[1] & fits[2] & fits[3]) continue;
         #pragma GCC unroll 4
         for (int k = 0; k < lanes; k += parts)
@@ -162,7 +162,8 @@ template <class T> VECTORIZED bool ErrorBounds::hold_as(const Matrix& matrix, co
         double terms = 0;
         for (std::ptrdiff_t k = i; k < i + parts; ++k) terms += std::abs(b[k]) + diagonal[k] * std::abs(x[k]);
         const double residual = size * bound[i];
-        if (!(residual <= exact * terms && residual <= most) && (++open > many || !holds<T>(matrix, int(i / parts), most, b, x))) return false;
+        const bool fits = residual <= backward_tolerance * terms && residual <= most;
+        if (!fits && (++open > many || !holds<T>(matrix, int(i / parts), most, b, x))) return false;
     }
     return true;
 }

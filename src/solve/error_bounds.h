@@ -14,7 +14,7 @@ namespace vx {
 /// With L·D·Lᵀ, |D|·|Lᵀ| stands for |U|. Complex numbers count as two, their parts.
 class ErrorBounds {
 public:
-    static constexpr double exact = 1e-10, little = 1e-8;
+    static constexpr double backward_tolerance = 1e-10, little = 1e-8;
 
     /// The matrix must be that of the factor, which has double precision and lies in memory, and is none of Cholesky's.
     ErrorBounds(const Matrix& matrix, const Analysis& analysis, const Factor& factor, bool transposed);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <new>
+#include <utility>
 
 #include "base/error.h"
 #include "factor/summary.h"
@@ -24,7 +25,21 @@ struct Start {
     const Matrix& general;              // the matrix with both triangles
     const Analysis& analysis;           // of the last factor
     const Factor& factor;
+    bool& lacks_memory;
 };
+
+/// What make() returns; null when there is no memory for it, which is noted, or no such factor.
+template <class Make> std::shared_ptr<OtherFactor> attempt(bool& lacks_memory, const Make& make)
+{
+    try {
+        return make();
+    } catch (const Failure& failure) {
+        lacks_memory |= failure.kind == ErrorClass::memory;
+    } catch (const std::bad_alloc&) {
+        lacks_memory = true;
+    }
+    return nullptr;
+}
 
 std::shared_ptr<OtherFactor> factorize(const Start& start, const Matrix& matrix, const std::shared_ptr<const Analysis>& analysis,
                                        const std::shared_ptr<const Scaling>& scaling)
@@ -111,7 +126,7 @@ std::shared_ptr<OtherFactor> delay_small_pivots(const Start& start)
     std::shared_ptr<OtherFactor> result;
     bool found = mark_small_pivots(start.analysis, start.factor, marks);
     for (int round = 0; round < most_rounds && found; ++round) {
-        auto next = delay(start, marks);
+        auto next = attempt(start.lacks_memory, [&] { return delay(start, marks); });
         if (!next) break;
         result = std::move(next);
         found = mark_small_pivots(*result->analysis, result->factor, marks);
@@ -147,28 +162,16 @@ bool has_memory(const Analysis& analysis, const Factor& factor)
 
 } // namespace
 
-std::shared_ptr<OtherFactor> next_factor(const FirstFactor& first, const OtherFactor* last)
+std::shared_ptr<OtherFactor> next_factor(const FirstFactor& first, const OtherFactor* last, bool& lacks_memory)
 {
     if (is_positive(first.factor.type) || !has_memory(first.analysis, first.factor)) return nullptr;
     const General general(first.matrix);
     const bool goes_on = last && last->way >= 0;
-    const Start start{first, general, goes_on ? *last->analysis : first.analysis, goes_on ? last->factor : first.factor};
-    bool lacks_memory = false;
-    const auto attempt = [&](const auto& make) -> std::shared_ptr<OtherFactor> {
-        try {
-            return make();
-        } catch (const Failure& failure) {
-            lacks_memory |= failure.kind == ErrorClass::memory;
-        } catch (const std::bad_alloc&) {
-            lacks_memory = true;
-        }
-        return nullptr;
-    };
+    const Start start{first, general, goes_on ? *last->analysis : first.analysis, goes_on ? last->factor : first.factor, lacks_memory};
     std::shared_ptr<OtherFactor> next;
-    if (!last) next = attempt([&] { return repeat(start, first.helped_before); });
+    if (!last) next = attempt(lacks_memory, [&] { return repeat(start, first.helped_before); });
     for (int way = goes_on ? last->way + 1 : 0; !next && way < int(std::size(ways)); ++way)
-        if ((next = attempt([&] { return ways[way](start); }))) next->way = way;
-    first.factor.others->lacks_memory = lacks_memory && !next;
+        if ((next = attempt(lacks_memory, [&] { return ways[way](start); }))) next->way = way;
     return next;
 }
 
@@ -176,14 +179,18 @@ std::shared_ptr<const OtherFactor> other_factor(FirstFactor first, std::size_t n
 {
     OtherFactors& others = *first.factor.others;
     const std::lock_guard lock(others.mutex);
-    if (number >= others.made.size() && !others.complete) {
+    while (number >= others.made.size() && !others.complete) {
         first.helped_before = others.helped;
-        if (auto next = next_factor(first, others.made.empty() ? nullptr : others.made.back().get())) {
+        if (auto next = next_factor(first, others.made.empty() ? nullptr : others.made.back().get(), others.skips)) {
             others.helped = next->analysis;
+            std::ranges::copy(others.units, next->factor.others->units);        // those of the matrix
             others.made.push_back(std::move(next));
-        } else {
-            others.complete = !others.lacks_memory;             // later there may be some
+            continue;
         }
+        others.lacks_memory = std::exchange(others.skips, false);
+        others.complete = !others.lacks_memory;
+        if (others.lacks_memory) others.made.clear();           // which gives back some; later there may be enough
+        return nullptr;
     }
     return number < others.made.size() ? others.made[number] : nullptr;
 }

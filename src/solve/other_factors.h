@@ -22,12 +22,12 @@ struct FirstFactor {
     std::shared_ptr<const Analysis> helped_before = nullptr;        // of another factor for earlier values; null: none
 };
 
-/// The next one in the list after `last`, null being the first factor itself. Null when no way leads further, or when there is no memory, which the first
-/// factor notes. Some ways need the values of the last one.
-std::shared_ptr<OtherFactor> next_factor(const FirstFactor& first, const OtherFactor* last);
+/// The next one in the list after `last`, null being the first factor itself; null when no way leads further. Some ways need the values of the last
+/// one. lacks_memory: becomes true when a way was skipped for that reason.
+std::shared_ptr<OtherFactor> next_factor(const FirstFactor& first, const OtherFactor* last, bool& lacks_memory);
 
 /// The same for solves, which may run side by side: number 0, 1, ... Each is made when a solve needs it, by the matrix alone, and kept with the
-/// first factor until that is computed again, so no solve depends on others.
+/// first factor until that is computed again, so no solve depends on others. Where memory was lacking, the list begins anew after its end.
 std::shared_ptr<const OtherFactor> other_factor(FirstFactor first, std::size_t number);
 
 } // namespace vx

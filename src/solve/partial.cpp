@@ -70,7 +70,8 @@ RefineResult solve_chosen(const Chosen& chosen, int n, int parts, int columns, c
         for_each_value([&](std::int64_t inside, std::int64_t outside) { right_sides[inside] = b[outside]; });
         const RefineResult found = solve_whole(count, right_sides.data(), solutions.data());
         for_each_value([&](std::int64_t inside, std::int64_t outside) { x[outside] = solutions[inside]; });
-        result = {std::max(result.steps, found.steps), found.status, std::max(result.residual, found.residual), result.diverged || found.diverged};
+        result = {std::max(result.steps, found.steps), found.status, std::max(result.residual, found.residual), result.failed || found.failed,
+                  result.lacks_memory || found.lacks_memory};
     }
     return result;
 }

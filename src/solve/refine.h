@@ -15,7 +15,8 @@ struct RefineResult {
     int steps = 0;
     int status = 0;             // what callers find in their output parameter
     double residual = 0;        // relative, of the solution before its last correction
-    bool diverged = false;      // stagnated far from a solution, or values overflowed
+    bool failed = false;        // there is no solution: x stagnated far from one, or values overflowed
+    bool lacks_memory = false;  // for another factor, which might have helped
 };
 
 /// Whether a call gives whole solutions, which can be improved: no single steps, no partial solve, no Schur block.
