@@ -58,7 +58,7 @@ struct OtherFactors {
 
     // What the next factorization takes over.
     std::shared_ptr<const Analysis> helped;         // of the last one that was made
-    int replaced_before = 0;                         // replaced pivots of an earlier matrix with which no other factor was any better; 0: none
+    int replaced_before = 0;                        // replaced pivots of an earlier matrix with which no other factor was any better; 0: none
     std::atomic<int> replaced_when_nothing_helped = 0;  // the same for this one
 };
 
