@@ -324,6 +324,21 @@ TEST(Driver, AnOlderFactorServesForWholeSolutionsAlone)
     }
 }
 
+/// The last equation is the sum of the others. Where its right-hand side isn't, x grows until rounding errors explain it.
+TEST(Driver, IterationsWithAnOlderFactorFindNoSolutionOfASingularMatrix)
+{
+    Problem p = from_entries(11, 4, {{0, 0, 2}, {0, 1, -1}, {0, 2, 2}, {0, 3, 1}, {1, 0, -1}, {1, 1, 2}, {1, 2, -1}, {1, 3, -2},
+                                     {2, 0, 0}, {2, 1, -2}, {2, 2, 2}, {2, 3, -1}, {3, 0, 1}, {3, 1, -1}, {3, 2, 3}, {3, 3, -2}});
+    for (const int mode : {-121, 121}) {
+        Solver s(11);
+        s.iparm(4) = mode;
+        Vector b{0, 0, 0, 1}, x, possible{1, 1, 1, 3};
+        EXPECT_EQ(s.call(13, p, b, x), -4);
+        EXPECT_EQ(s.call(13, p, possible, x), 0);
+        EXPECT_LT(residual(p, x, possible), 1e-12);
+    }
+}
+
 TEST(Driver, AnInverseDoesNotServeAsAnOlderFactor)
 {
     Problem p = grid(11, 3, 3, 1, 5), inverse = p;

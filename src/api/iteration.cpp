@@ -8,6 +8,7 @@
 #include "api/options.h"
 #include "base/timer.h"
 #include "base/vector.h"
+#include "solve/acceptance.h"
 #include "solve/refine.h"
 #include "sparse/product.h"
 
@@ -19,6 +20,17 @@ namespace {
 int worthwhile_steps(int kind, double factorization, double solve)
 {
     return int(std::min(3 * kind * factorization / std::max(solve, 1e-10) * 0.45f + 1, 100.0));
+}
+
+/// Where a matrix is singular, iterations grow until rounding errors explain b.
+bool are_rounding_errors(const System& system, const std::vector<Fit>& fits, const double* b, const double* x)
+{
+    for (const Fit& fit : fits) {
+        if (!residual_is_small_beside_b(fit) && !(Acceptance(system).excess_of_rounding(b, x) <= 1)) return true;
+        b += system.length();
+        x += system.length();
+    }
+    return false;
 }
 
 } // namespace
@@ -73,8 +85,9 @@ KrylovResult solve_by_iteration(const Request& r, const Matrix& matrix, const It
         if (result.status != 0) break;
         // Corrections are small beside the first solution, but that may have been much too large.
         product.compare(r.columns, x, b, fits.data());
-        if (std::ranges::none_of(fits, fails)) break;
-        if (round == 3) {
+        const bool fulfilled = std::ranges::none_of(fits, fails);
+        if (fulfilled && !are_rounding_errors({matrix, analysis, factor, options}, fits, b, x)) break;
+        if (fulfilled || round == 3) {
             result.status = -3;
             break;
         }
