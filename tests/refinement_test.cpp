@@ -700,6 +700,22 @@ TEST(Refinement, LetsNoGrownSolutionPass)
     EXPECT_EQ(s.call(23, singular, b, x), -4);
 }
 
+/// The third equation is the sum of the others, whose sizes differ, but its right-hand side isn't.
+TEST(Refinement, TakesNoSizesOfEquationsForSmallResiduals)
+{
+    const std::vector<Vector> matrices{{0.02, -0.0002, 0, 10000, 200, -200, 10000.02, 199.9998, -200}, {0, 1e-4, 0, 0.02, 100, 10000, 0.02, 100.0001, 10000},
+                                       {-20000, -2, -20000, 0, 0, 0.02, -20000, -2, -19999.98}};
+    for (const Vector& a : matrices) {
+        std::vector<Entry> entries;
+        for (int k = 0; k < 9; ++k) entries.push_back({k / 3, k % 3, a[k]});
+        Problem p = from_entries(11, 3, entries);
+        Solver s(11);
+        Vector b{-1, 1, 1}, possible{-1, 1, 0}, x;
+        EXPECT_EQ(s.call(13, p, b, x), -4);
+        EXPECT_EQ(s.call(13, p, possible, x), 0);
+    }
+}
+
 /// A chain in steep units, then two networks without a fixed potential. The solution of the chain is so large that rounding errors hide most of b. That
 /// says nothing about the matrix: those of singular ones look the same, but for how easily they change.
 TEST(Refinement, TellsLargeSolutionsFromThoseOfSingularMatrices)

@@ -50,6 +50,7 @@ private:
     void excuse(const double* x, Fit& fit);
     double forward_error(const double* b, const double* x, double backward);
     Fit in_fitted_units(const double* b);
+    double norm(const double* x, const std::vector<double>& unit) const;
     const Units& units();
 
     const System system_;
