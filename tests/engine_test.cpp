@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <numeric>
 
 #include "factor/factor.h"
 #include "solve/as_general.h"
+#include "solve/condition.h"
 #include "solve/other_factors.h"
 #include "solve/system.h"
 #include "support/view.h"
@@ -112,4 +114,17 @@ TEST(Engine, SolvesAdjointSystemsWhateverTypeTheFactorHas)
         system.solve_adjoint(adjoint.data());
         for (std::size_t i = 0; i < b.size(); ++i) EXPECT_NEAR(adjoint[i], x[i], 1e-8 * std::abs(x[i]) + 1e-10) << "A is its own adjoint";
     }
+}
+
+/// One start, ones, is orthogonal to v, the other one nearly so.
+TEST(Engine, EstimatesNormsFromMoreThanOneStart)
+{
+    const std::vector<double> v{-6, 5, 4.001, -3.001}, w{1, 1, 1, 1};
+    const auto add_product = [](const std::vector<double>& to, const std::vector<double>& from) {
+        return [&](double* x) {
+            const double sum = 1e9 * std::inner_product(from.begin(), from.end(), x, 0.);
+            for (std::size_t i = 0; i < to.size(); ++i) x[i] += to[i] * sum;
+        };
+    };
+    EXPECT_NEAR(estimate_norm(4, add_product(w, v), add_product(v, w)) / 24e9, 1, 1e-6);
 }

@@ -293,6 +293,16 @@ TEST(Factorization, RefusesWhatOnlyRoundingKeepsFromBeingSingular)
         }
 }
 
+/// No pivot vanishes, though the determinant does.
+TEST(Factorization, RefusesSmallMatricesWithoutAVanishingPivot)
+{
+    const std::vector<std::vector<double>> matrices{{2457, -120, -2537, 36, 144, 2633}, {2645, -178, -1367, 68, 106, 710}};
+    for (const std::vector<double>& a : matrices) {
+        Problem p = from_entries(2, 3, {{0, 0, a[0]}, {0, 1, a[1]}, {0, 2, a[2]}, {1, 1, a[3]}, {1, 2, a[4]}, {2, 2, a[5]}});
+        EXPECT_EQ(Plain(2).call(12, p), -4);
+    }
+}
+
 TEST(Factorization, FailsOnAllThreadsAndGoesOn)
 {
     Problem good = grid(2, 18, 18, 18, 6), bad = grid(2, 18, 18, 18, 6 - 1.3);
