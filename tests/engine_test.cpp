@@ -116,10 +116,10 @@ TEST(Engine, SolvesAdjointSystemsWhateverTypeTheFactorHas)
     }
 }
 
-/// One start, ones, is orthogonal to v, the other one nearly so.
+/// One start, ones, is orthogonal to v and w, the other one nearly so to v.
 TEST(Engine, EstimatesNormsFromMoreThanOneStart)
 {
-    const std::vector<double> v{-6, 5, 4.001, -3.001}, w{1, 1, 1, 1};
+    const std::vector<double> v{-6, 5, 4.001, -3.001}, w{1, -1, 1, -1};
     const auto add_product = [](const std::vector<double>& to, const std::vector<double>& from) {
         return [&](double* x) {
             const double sum = 1e9 * std::inner_product(from.begin(), from.end(), x, 0.);
