@@ -326,6 +326,26 @@ TEST(Refinement, KeepsModerateSolutionsOfSingularSystems)
     for (const double value : x) EXPECT_LT(std::abs(value), 1e4);
 }
 
+/// An optimiser's later matrix. The third constraint is the sum of the others, so that any number may be added to their multipliers: GMRES adds 10^8
+/// while it mends a small equation.
+TEST(Refinement, KeepsModerateMultipliersWhileItMendsSmallEquations)
+{
+    const auto matrix = [](const Vector& weights) {
+        std::vector<Entry> entries = {{1, 6, 2}, {1, 8, 2}, {3, 7, -3}, {3, 8, -3}, {5, 7, 2}, {5, 8, 2}};
+        for (int i = 0; i < 9; ++i) entries.push_back({i, i, i < 6 ? weights[i] : 0});
+        return from_entries(-2, 9, entries);
+    };
+    Problem first = matrix({1, 1, 1, 1, 1, 1}), p = matrix({10, 0.1, 0.1, 0.01, 1, 100});
+    const Vector exact{0, 0, 0, 1, 2, 1, 4, -1, -1};
+    Vector b = p.times(exact), x;
+    Solver s(-2);
+    ASSERT_EQ(s.call(11, first), 0);
+    ASSERT_EQ(s.call(23, p, b, x), 0);
+    EXPECT_GT(s.iparm(14), 0);
+    EXPECT_LT(residual(p, x, b), 1e-14);
+    for (const double value : x) EXPECT_LT(std::abs(value), 100);
+}
+
 /// In mixed units most pivots count as too small, and what replaces them leaves nothing of the matrix. Threads that solve side by side share
 /// the factor that is made instead.
 TEST(Refinement, FactorizesAnewWhereReplacedPivotsLeaveNothing)

@@ -131,10 +131,11 @@ Fit Acceptance::in_fitted_units(const double* b)
     return fit;
 }
 
-bool Acceptance::fits_in_all_units(const double* b)
+bool Acceptance::fits_in_all_units(const double* b, const double* x)
 {
-    const Fit fit = in_fitted_units(b);
-    return fits_as_a_whole_ && leaves_little(fit);
+    if (!fits_as_a_whole_) return false;
+    sizes(b, x);
+    return leaves_little(in_fitted_units(b));
 }
 
 double Acceptance::norm(const double* x) { return norm(x, units().unknown); }

@@ -39,7 +39,7 @@ public:
     bool fits_as_a_whole() const { return fits_as_a_whole_; }
 
     /// The same in units that make equations comparable.
-    bool fits_in_all_units(const double* b);
+    bool fits_in_all_units(const double* b, const double* x);
 
     /// The largest |x| in such units.
     double norm(const double* x);
