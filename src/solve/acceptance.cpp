@@ -150,6 +150,10 @@ double Acceptance::norm(const double* x, const std::vector<double>& unit) const
 const Units& Acceptance::units()
 {
     if (units_) return *units_;
+    if (fingerprint(system_.matrix) != system_.factor.matrix) {         // a factor of older values, or of more equations
+        units_ = std::make_shared<const Units>(fitted_units(system_, product_));
+        return *units_;
+    }
     OtherFactors& others = *system_.factor.others;
     const std::lock_guard lock(others.mutex);
     std::shared_ptr<const Units>& known = others.units[system_.options.transposed];
