@@ -108,9 +108,11 @@ private:
     void release_factor();
     void analyse();
     void factorize();
+    void clear_slot();
     bool factorize_as_analysed();
     bool factorize_in_range(const Job& job, bool may_be_old);
     bool has_outdated_matching();
+    void check_factor(bool outdated);
     bool may_analyse_anew() const;
     void analyse_anew();
     void check_determinant();
@@ -215,6 +217,18 @@ void Call::factorize()
     while (!factorize_as_analysed()) analyse_anew();
 }
 
+/// Forgets what was known of an earlier factor. One that others still solve with stays theirs.
+void Call::clear_slot()
+{
+    slot_->determinant.reset();
+    slot_->bounds.reset();
+    slot_->solves = 0;
+    if (!slot_->factor || is_shared(slot_->factor)) slot_->factor = std::make_shared<Factor>();
+    out_.refinement_steps = out_.iteration = 0;
+    out_.perturbed = out_.positive = out_.negative = 0;        // a failure leaves no earlier counts
+    out_.residual = 0;
+}
+
 /// Returns false when another analysis promises a better factor.
 bool Call::factorize_as_analysed()
 {
@@ -222,15 +236,8 @@ bool Call::factorize_as_analysed()
     const Analysis& analysis = *analysis_;
     Slot& slot = *slot_;
     factor_ = nullptr;
-    slot.determinant.reset();
-    slot.bounds.reset();
-    slot.solves = 0;
     const bool first = handle_->slots.size() == 1 && !slot.factor;
-    if (!slot.factor || is_shared(slot.factor)) slot.factor = std::make_shared<Factor>();
-    out_.refinement_steps = out_.iteration = 0;
-    out_.perturbed = out_.positive = out_.negative = 0;        // a failure leaves no earlier counts
-    out_.residual = 0;
-
+    clear_slot();
     const bool returns_order = r_.iparm(Parameter::pivot_order) > 0 && r_.perm;
     if (returns_order) write_from_1(analysis.perm, r_.perm);
 
@@ -252,22 +259,30 @@ bool Call::factorize_as_analysed()
     const bool outdated = may_be_old && has_outdated_matching();
     if (outdated && may_analyse_anew()) return false;
     if (analysed_anew_) slot.unavoidable = slot.factor->summary.perturbed;
-    if (is_singular(matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads))) {
-        slot.factor->holds = Factor::Holds::nothing;
-        throw Failure(ErrorClass::numerical, ErrorNumber::pivot,
-                      "the matrix is singular: rounding errors are all that is left of a pivot");
-    }
-    if (r_.iparm(Parameter::determinant) == 1) slot.determinant = determinant(analysis, *slot.factor);
-    const bool mended = mend_results(matrix(), analysis, *slot.factor, slot.determinant, r_.iparm(Parameter::threads));
-    slot.factor->summary.doubtful = outdated || !mended;
-    if (analysis.plan.partial_solve > 0) slot.factor->refines_parts = !solves_unaided(matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
-    if (int& replaced = slot.factor->summary.perturbed; r_.type == -2 && replaced == 0)
-        replaced = mend_inertia(matrix(), analysis, *slot.factor, r_.iparm(Parameter::threads));
+    check_factor(outdated);
     slot.seconds = times_.factorization = wall_seconds() - prepared;
     slot.steps = 4;
     return_size();
     if (returns_order && r_.iparm(Parameter::pivot_order) == 1 && r_.type == -2) interchange(analysis, *slot.factor, r_.perm);
     return true;
+}
+
+/// Whether the matrix is singular, and whether what callers get of the factor is right: the determinant, a Schur complement, the inertia. outdated:
+/// its matching is too old.
+void Call::check_factor(bool outdated)
+{
+    const Analysis& analysis = *analysis_;
+    Factor& factor = *slot_->factor;
+    const int threads = r_.iparm(Parameter::threads);
+    if (is_singular(matrix(), analysis, factor, threads)) {
+        factor.holds = Factor::Holds::nothing;
+        throw Failure(ErrorClass::numerical, ErrorNumber::pivot, "the matrix is singular: rounding errors are all that is left of a pivot");
+    }
+    if (r_.iparm(Parameter::determinant) == 1) slot_->determinant = determinant(analysis, factor);
+    const bool mended = mend_results(matrix(), analysis, factor, slot_->determinant, threads);
+    factor.summary.doubtful = outdated || !mended;
+    if (analysis.plan.partial_solve > 0) factor.refines_parts = !solves_unaided(matrix(), analysis, factor, threads);
+    if (int& replaced = factor.summary.perturbed; r_.type == -2 && replaced == 0) replaced = mend_inertia(matrix(), analysis, factor, threads);
 }
 
 /// may_be_old: whether the scaling may be that of other values. Returns false where another analysis may do what this one can't.
