@@ -324,6 +324,19 @@ TEST(Driver, AnOlderFactorServesForWholeSolutionsAlone)
     }
 }
 
+/// In its new unit the second equation is small, and so are the corrections that it asks for.
+TEST(Driver, IterationsWithAnOlderFactorLeaveNoEquationOut)
+{
+    Problem p = from_entries(11, 2, {{0, 0, 3}, {0, 1, 1}, {1, 1, 2}}), later = from_entries(11, 2, {{0, 0, 3}, {0, 1, 1}, {1, 1, 2e-7}});
+    Solver s(11);
+    Vector b{4, 2}, x, right_sides{4, 2e-7};
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    s.iparm(4) = -61;
+    EXPECT_EQ(s.call(23, later, right_sides, x), -4);
+    ASSERT_EQ(s.call(23, later, right_sides, x), 0) << "the next call factorizes";
+    expect_near(x, {1, 1}, 1e-12);
+}
+
 /// The last equation is the sum of the others. Where its right-hand side isn't, x grows until rounding errors explain it.
 TEST(Driver, IterationsWithAnOlderFactorFindNoSolutionOfASingularMatrix)
 {

@@ -22,15 +22,19 @@ int worthwhile_steps(int kind, double factorization, double solve)
     return int(std::min(3 * kind * factorization / std::max(solve, 1e-10) * 0.45f + 1, 100.0));
 }
 
-/// Where a matrix is singular, iterations grow until rounding errors explain b.
-bool are_rounding_errors(const System& system, const std::vector<Fit>& fits, const double* b, const double* x)
+/// Corrections may be small beside the first solution where that was much too large, or beside unknowns in other units. And where a matrix is singular,
+/// solutions grow until rounding errors explain b.
+bool are_solutions(const System& system, Product& product, double tolerance, int columns, const double* b, const double* x)
 {
+    std::vector<Fit> fits(columns);
+    product.compare(columns, x, b, fits.data());
     for (const Fit& fit : fits) {
-        if (!residual_is_small_beside_b(fit) && !(Acceptance(system).excess_of_rounding(b, x) <= 1)) return true;
+        if (!(fit.backward <= tolerance) && !(Acceptance(system).relative_residual(b, x) <= tolerance)) return false;
+        if (!residual_is_small_beside_b(fit) && !(Acceptance(system).excess_of_rounding(b, x) <= 1)) return false;
         b += system.length();
         x += system.length();
     }
-    return false;
+    return true;
 }
 
 } // namespace
@@ -76,18 +80,11 @@ KrylovResult solve_by_iteration(const Request& r, const Matrix& matrix, const It
     Product product(matrix, options.transposed, options.threads);
     const auto multiply = [&](const double* in, double* out) { product.multiply(r.columns, in, out); };
     KrylovResult result;
-    std::vector<Fit> fits(r.columns);
-    const double bound = 10 * mode.tolerance;
-    const auto fails = [=](const Fit& fit) { return !(fit.backward <= bound || fit.residual <= bound * fit.right_side); };
     for (int round = 1;; ++round) {
         const KrylovResult next = iterate(krylov, is_complex(analysis.plan.type), r.n, r.columns, multiply, solve, b, x);
         result = {next.status, result.steps + next.steps};
-        if (result.status != 0) break;
-        // Corrections are small beside the first solution, but that may have been much too large.
-        product.compare(r.columns, x, b, fits.data());
-        const bool fulfilled = std::ranges::none_of(fits, fails);
-        if (fulfilled && !are_rounding_errors({matrix, analysis, factor, options}, fits, b, x)) break;
-        if (fulfilled || round == 3) {
+        if (result.status != 0 || are_solutions({matrix, analysis, factor, options}, product, 10 * mode.tolerance, r.columns, b, x)) break;
+        if (round == 3) {
             result.status = -3;
             break;
         }

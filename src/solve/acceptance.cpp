@@ -138,6 +138,13 @@ bool Acceptance::fits_in_all_units(const double* b, const double* x)
     return leaves_little(in_fitted_units(b));
 }
 
+double Acceptance::relative_residual(const double* b, const double* x)
+{
+    const auto ratio = [](const Fit& fit) { return fit.residual == 0 ? 0 : fit.residual / fit.right_side; };
+    const Fit fit = this->fit(b, x);
+    return std::max(ratio(fit), ratio(in_fitted_units(b)));
+}
+
 double Acceptance::norm(const double* x) { return norm(x, units().unknown); }
 
 double Acceptance::norm(const double* x, const std::vector<double>& unit) const

@@ -41,6 +41,9 @@ public:
     /// The same in units that make equations comparable.
     bool fits_in_all_units(const double* b, const double* x);
 
+    /// ‖b - A·x‖ / ‖b‖ in the units, the caller's or these, where it is larger.
+    double relative_residual(const double* b, const double* x);
+
     /// The largest |x| in such units.
     double norm(const double* x);
 
