@@ -29,7 +29,8 @@ bool are_solutions(const System& system, Product& product, double tolerance, int
     std::vector<Fit> fits(columns);
     product.compare(columns, x, b, fits.data());
     for (const Fit& fit : fits) {
-        if (!(fit.backward <= tolerance) && !(Acceptance(system).relative_residual(b, x) <= tolerance)) return false;
+        const auto fits_as_a_whole = [&] { return fit.residual <= tolerance * fit.right_side && Acceptance(system).misses_no_equation(b, x); };
+        if (!(fit.backward <= tolerance) && !fits_as_a_whole()) return false;
         if (!residual_is_small_beside_b(fit) && !(Acceptance(system).excess_of_rounding(b, x) <= 1)) return false;
         b += system.length();
         x += system.length();

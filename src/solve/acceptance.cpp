@@ -138,11 +138,11 @@ bool Acceptance::fits_in_all_units(const double* b, const double* x)
     return leaves_little(in_fitted_units(b));
 }
 
-double Acceptance::relative_residual(const double* b, const double* x)
+bool Acceptance::misses_no_equation(const double* b, const double* x)
 {
-    const auto ratio = [](const Fit& fit) { return fit.residual == 0 ? 0 : fit.residual / fit.right_side; };
-    const Fit fit = this->fit(b, x);
-    return std::max(ratio(fit), ratio(in_fitted_units(b)));
+    fit(b, x);
+    const Fit fit = in_fitted_units(b);
+    return fit.residual <= little * fit.right_side;
 }
 
 double Acceptance::norm(const double* x) { return norm(x, units().unknown); }

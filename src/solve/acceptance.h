@@ -41,8 +41,8 @@ public:
     /// The same in units that make equations comparable.
     bool fits_in_all_units(const double* b, const double* x);
 
-    /// ‖b - A·x‖ / ‖b‖ in the units, the caller's or these, where it is larger.
-    double relative_residual(const double* b, const double* x);
+    /// Whether x leaves no large part of b in such units, as it does where it misses a whole equation in a unit of its own.
+    bool misses_no_equation(const double* b, const double* x);
 
     /// The largest |x| in such units.
     double norm(const double* x);
