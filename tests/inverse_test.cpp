@@ -453,7 +453,8 @@ TEST_F(Inverse, DoesNotDependOnWhichPivotsAreReplaced)
 TEST_F(Inverse, KeepsItsDigitsOnGrids)
 {
     struct { int type, width; double diagonal; } const cases[] = {{11, 14, 1e-3}, {11, 16, 1e-3}, {-2, 16, 1e-4}, {-2, 19, 1e-4},
-                                                                  {11, 29, 1e-4}, {-2, 29, 1e-4}, {1, 27, 1e-4}, {6, 31, 1e-4}};
+                                                                  {11, 29, 1e-4}, {-2, 29, 1e-4}, {1, 27, 1e-4}, {6, 31, 1e-4},
+                                                                  {11, 12, 1}, {11, 16, 1}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << "type " << c.type << ", width " << c.width);
         Problem p = grid(c.type, c.width, c.width + 1, 1, c.diagonal), z = p;

@@ -126,7 +126,7 @@ Choice choose_factor(const Matrix& matrix, const Analysis& a, const Factor& fact
         const double solved = solve_error(matrix, its, f, threads), found = has_quick_solves(its) ? solved : std::max(solved, grown / bearable);
         return std::isinf(grown) && found > 1 ? grown : found;
     };
-    constexpr int most_work = 40;                       // an inversion takes as long as some factorizations
+    constexpr int most_work = 400;                      // an inversion takes as long as many factorizations of sparse matrices
     const FirstFactor first{.matrix = matrix, .analysis = a, .factor = factor, .threads = threads, .most_work = most_work};
     std::shared_ptr<OtherFactor> best, last;            // null: this one
     double least = error(a, factor, own);
