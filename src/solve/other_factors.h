@@ -19,6 +19,7 @@ struct FirstFactor {
     int threads;
     int schur = 0;              // trailing equations that stay apart
     int most_work = 4;          // times that of the factor before
+    int most_rounds = 5;        // of factorizations in which more small pivots are delayed
     std::shared_ptr<const Analysis> helped_before = nullptr;        // of another factor for earlier values; null: none
 };
 
