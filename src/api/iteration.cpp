@@ -22,8 +22,8 @@ int worthwhile_steps(int kind, double factorization, double solve)
     return int(std::min(3 * kind * factorization / std::max(solve, 1e-10) * 0.45f + 1, 100.0));
 }
 
-/// Corrections may be small beside the first solution where that was much too large, or beside unknowns in other units. And where a matrix is singular,
-/// solutions grow until rounding errors explain b.
+/// The iteration stops when corrections are small beside the first solution. That may have been much too large, or other unknowns are, in their units.
+/// And where a matrix is singular, solutions grow until rounding errors explain b.
 bool are_solutions(const System& system, Product& product, double tolerance, int columns, const double* b, const double* x)
 {
     std::vector<Fit> fits(columns);

@@ -9,7 +9,7 @@
 
 namespace vx {
 
-/// Whether b is more than what rounding makes of the largest terms. With b = 0 there is nothing to lose.
+/// Whether the residual, and what rounding makes of the largest terms, are small beside b. With b = 0 there is nothing to lose.
 bool residual_is_small_beside_b(const Fit& fit);
 
 /// Decides whether x is a solution of op(A)·x = b; docs/design.md tells how, and why. After a failure it says what x is good for all the same.

@@ -22,7 +22,7 @@ public:
     /// Whether they are those of transposed systems.
     bool transposed() const { return transposed_; }
 
-    /// Whether b - A·x is surely at most `exact` times |b| + |A|·|x| in each equation, and `little` times the largest b. x comes from the factor.
+    /// Whether b - A·x is surely at most `backward_tolerance` times |b| + |A|·|x| in each equation, and `little` times the largest b. x comes from the factor.
     /// False may mean no more than that many equations would have to be looked at.
     bool hold(const Matrix& matrix, const double* b, const double* x) const;
 
