@@ -24,14 +24,14 @@ int worthwhile_steps(int kind, double factorization, double solve)
 
 /// The iteration stops when corrections are small beside the first solution. That may have been much too large, or other unknowns are, in their units.
 /// And where a matrix is singular, solutions grow until rounding errors explain b.
-bool are_solutions(const System& system, Product& product, double tolerance, int columns, const double* b, const double* x)
+bool are_solutions(const System& system, Acceptance& rule, double tolerance, int columns, const double* b, const double* x)
 {
     std::vector<Fit> fits(columns);
-    product.compare(columns, x, b, fits.data());
+    rule.product().compare(columns, x, b, fits.data());
     for (const Fit& fit : fits) {
-        const auto fits_as_a_whole = [&] { return fit.residual <= tolerance * fit.right_side && Acceptance(system).misses_no_equation(b, x); };
+        const auto fits_as_a_whole = [&] { return fit.residual <= tolerance * fit.right_side && rule.misses_no_equation(b, x); };
         if (!(fit.backward <= tolerance) && !fits_as_a_whole()) return false;
-        if (!residual_is_small_beside_b(fit) && !(Acceptance(system).excess_of_rounding(b, x) <= 1)) return false;
+        if (!residual_is_small_beside_b(fit) && !(rule.excess_of_rounding(b, x) <= 1)) return false;
         b += system.length();
         x += system.length();
     }
@@ -78,13 +78,14 @@ KrylovResult solve_by_iteration(const Request& r, const Matrix& matrix, const It
         krylov.checkpoint = steps / 2 + 1;
     }
 
-    Product product(matrix, options.transposed, options.threads);
-    const auto multiply = [&](const double* in, double* out) { product.multiply(r.columns, in, out); };
+    const System system{matrix, analysis, factor, options};
+    Acceptance rule(system);
+    const auto multiply = [&](const double* in, double* out) { rule.product().multiply(r.columns, in, out); };
     KrylovResult result;
     for (int round = 1;; ++round) {
         const KrylovResult next = iterate(krylov, is_complex(analysis.plan.type), r.n, r.columns, multiply, solve, b, x);
         result = {next.status, result.steps + next.steps};
-        if (result.status != 0 || are_solutions({matrix, analysis, factor, options}, product, 10 * mode.tolerance, r.columns, b, x)) break;
+        if (result.status != 0 || are_solutions(system, rule, 10 * mode.tolerance, r.columns, b, x)) break;
         if (round == 3) {
             result.status = -3;
             break;
