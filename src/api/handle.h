@@ -22,7 +22,6 @@ struct Slot {
     std::shared_ptr<const ErrorBounds> bounds;  // for their errors, once they are worth the time
     double seconds = 0;                 // that the factorization took
     int steps = 0;                      // of an iteration that cost less than a new factor; 0: that one is due
-    int unavoidable = 0;                // pivots that were replaced right after new values had got an analysis of their own
 };
 
 /// The structure of the factor numbered from 1, for programs that read it in place.
@@ -44,7 +43,6 @@ struct OwnMutex : std::mutex {
 struct Handle {
     OwnMutex mutex;
     std::shared_ptr<const Analysis> analysis;               // null when only the iterative solver was called
-    std::uint64_t matched = 0;          // the values that an analysis on its own was made for: see sparse/fingerprint.h
     std::shared_ptr<IterativeSolver> iterative;
     int room = 0;                       // matrix numbers go from 1 to this one
     std::optional<bool> solves_see_matrix;      // whether the last phase 33 had it, so that its solutions could be refined

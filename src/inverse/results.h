@@ -14,8 +14,4 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
 /// The same for the determinant of a factor that others may be solving with: it stays as it is.
 Determinant checked_determinant(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
 
-/// Whether a factor finds right solutions by itself. Partial solves leave out most equations, so that they can't be refined and nothing tells
-/// whether they are right. Costs a solve where pivots are of very different size, else next to nothing.
-bool solves_unaided(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
-
 } // namespace vx
