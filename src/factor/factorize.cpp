@@ -1,4 +1,6 @@
+#include <bit>
 #include <cmath>
+#include <cstdint>
 
 #include "base/error.h"
 #include "base/heap.h"
@@ -35,11 +37,12 @@ double tiny_pivot(const Job& job, double size)
 /// rounding errors of any sign there. Replaced pivots of different signs can cancel each other out, and solutions grow by many orders.
 std::vector<char> negative_zeros(const Analysis& a, const Matrix& matrix)
 {
+    constexpr auto negative_zero = std::bit_cast<std::uint64_t>(-0.);
     std::vector<char> found;
     if (matrix.type != MatrixType::real_symmetric) return found;
     for (int i = 0; i < a.n; ++i) {
         const int entry = matrix.rows.first(i);
-        if (entry == matrix.rows.end(i) || matrix.rows.column(entry) != i || matrix.values[entry] != 0 || !std::signbit(matrix.values[entry])) continue;
+        if (entry == matrix.rows.end(i) || std::bit_cast<std::uint64_t>(matrix.values[entry]) != negative_zero || matrix.rows.column(entry) != i) continue;
         found.resize(a.n);
         found[i] = 1;
     }

@@ -101,12 +101,9 @@ public:
     bool goes_on(const Step& step, RefineResult& result)
     {
         const bool finite = std::isfinite(step.residual) && std::isfinite(step.correction);
-        least_ = std::min(least_, step.residual);
         if (finite && wants_another(step)) return true;
         if (step.number == 2 && options_.steps == 0) result.status = -34;
-        // Corrections as large as the solution that leave half of the right-hand side unexplained lead nowhere.
-        const bool unexplained = step.number > 1 && 2 * least_ > step.right_side;
-        result.failed = !finite || (step.relative_correction() > 0.5 && (stagnates_ || unexplained));
+        result.failed = !finite || (step.relative_correction() > 0.5 && stagnates_);
         return false;
     }
 
@@ -129,7 +126,6 @@ private:
 
     const RefineOptions& options_;
     double reference_;          // the residual that the next one is measured by
-    double least_ = std::numeric_limits<double>::infinity();
     bool stagnates_ = false;
 };
 
