@@ -68,7 +68,7 @@ double Acceptance::excess_of_rounding(const double* b, const double* x)
 
 double Acceptance::excess_of_rounding(const double* b, const double* x, const Fit& fit)
 {
-    constexpr double two_digits = 0.01;
+    constexpr double two_digits = 0.01;                                 // 0.5 and 0.0001 tell the same systems apart
     if (residual_is_small_beside_b(fit)) return 0;
     if (fit.residual <= little * fit.right_side && residual_is_small_beside_b(in_fitted_units(b))) return 0;
     return forward_error(b, x, std::max(fit.backward, rounding)) / two_digits;

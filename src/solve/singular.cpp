@@ -67,7 +67,8 @@ bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& f
 
     const auto seems_singular = [&](const Sizes& sizes) {
         const System system{matrix, analysis, factor, {.threads = threads}};
-        return !(least_pivot(analysis, factor, &sizes) > suspicious) && !(estimate_inverse(system, sizes.row.data(), sizes.column.data()) < 0.3 / noise);
+        if (least_pivot(analysis, factor, &sizes) > suspicious) return false;
+        return !(estimate_inverse(system, sizes.row.data(), sizes.column.data()) < 0.3 / noise);
     };
     if (is_positive(factor.type)) return seems_singular(sizes_from_diagonal(matrix));
     if (!seems_singular(fitted_to(matrix))) return false;
