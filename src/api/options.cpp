@@ -139,8 +139,7 @@ Plan::Matching matching_of(const Request& request)
 
 int supernode_width(const Request& request)
 {
-    const int usual = is_symmetric(MatrixType(request.type)) ? 80 : 128;       // for every team, or results would have other bits
-    const int wanted = request.iparm(P::supernode_width) > 0 ? request.iparm(P::supernode_width) : usual;
+    const int given = request.iparm(P::supernode_width), wanted = given > 0 ? given : usual_supernode_width(MatrixType(request.type));
     const int block = request.iparm(P::block);
     return block > 0 ? std::max(wanted / block, 1) * block : wanted;
 }

@@ -6,6 +6,9 @@
 
 namespace vx {
 
+/// Columns of a supernode, for every team, or results would have other bits.
+constexpr int usual_supernode_width(MatrixType type) { return is_symmetric(type) ? 80 : 128; }
+
 /// The options that shape the structure. The analysis freezes them: whatever a later call passes, arrays that were sized by
 /// them stay right.
 struct Plan {
