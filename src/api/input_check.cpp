@@ -96,8 +96,8 @@ void check_input(const Request& r, const Handle* handle)
               r.number, r.phase);
     refuse_if(!is_known(r.type), 15, "[VEXTRAL] *** Input check: matrix_type_new %d (out of bounds)", r.type);
     if (stored) {
-        refuse_if(!same_structure(r.type, stored->plan.type), 5,
-                  "[VEXTRAL] *** Input check: matrix_type_new %d _old %d are incompatible", r.type, int(stored->plan.type));
+        refuse_if(!same_structure(r.type, stored->plan.given_type), 5,
+                  "[VEXTRAL] *** Input check: matrix_type_new %d _old %d are incompatible", r.type, int(stored->plan.given_type));
         refuse_if(r.n != stored->n, 6, "[VEXTRAL] *** Input check: neqns_new %d _old %d are incompatible", r.n, stored->n);
     }
     refuse_if(r.n < 1, 7, "[VEXTRAL] *** Input check: neqns_new %d", r.n);

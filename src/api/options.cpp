@@ -187,7 +187,7 @@ Plan plan_of(const Request& request)
 {
     const auto& iparm = request.iparm;
     Plan plan;
-    plan.type = MatrixType(request.type);
+    plan.type = plan.given_type = MatrixType(request.type);
     plan.threads = iparm(P::threads);
     plan.method = method_of(request);
     plan.parallel_dissection = if_own(request, P::parallel_ordering) == 1;
