@@ -13,11 +13,11 @@ namespace {
 TEST(Answers, AreRightForEveryCombinationOfParameters)
 {
     const Folder folder;                                    // some leave files
-    std::mt19937 random(std::getenv("SEED") ? std::atoi(std::getenv("SEED")) : 1);
+    std::mt19937 random(1);
     for (int run = 0; run < 8000; ++run) {
         std::vector<std::uint8_t> script(120);
         for (auto& byte : script) byte = std::uint8_t(random());
-        EXPECT_EQ(find_wrong_answer(script.data(), script.size()), "") << "run " << run;
+        ASSERT_EQ(find_wrong_answer(script.data(), script.size()), "") << "run " << run;
     }
 }
 
