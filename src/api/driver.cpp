@@ -279,7 +279,8 @@ void Call::solve()
     if (result.lacks_memory) throw Failure(Area::factor);
     if (result.failed)
         throw Failure(ErrorClass::numerical, ErrorNumber::refinement,
-                      "iterative refinement contraction rate greater 0.9,\n[VEXTRAL] *** error vextral: " + unfit_pivot(r_));
+                      "iterative refinement contraction rate greater 0.9,\n[VEXTRAL] *** error vextral: " + unfit_pivot(r_) +
+                          (analysis_->plan.partial_solve < 2 ? fault_of_right_sides(r_) : ""));
 }
 
 /// A factor that proves too old is replaced once.
@@ -301,7 +302,7 @@ void Call::iterate(const IterationMode& mode, bool old_factor)
     out_.iteration = result.report();
     out_.refinement_steps = 0;
     out_.residual = 0;
-    if (result.status != 0) throw Failure(ErrorClass::numerical, ErrorNumber::iteration, failed_iteration(result.report()));
+    if (result.status != 0) throw Failure(ErrorClass::numerical, ErrorNumber::iteration, failed_iteration(result.report()) + fault_of_right_sides(r_));
 }
 
 std::shared_ptr<const Scaling> Call::scaling()

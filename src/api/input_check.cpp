@@ -17,7 +17,7 @@ namespace {
 void refuse_if(bool wrong, int number, const char* text, int first, int second = 0)
 {
     if (!wrong) return;
-    char line[100];
+    char line[150];
     std::snprintf(line, sizeof line, text, first, second);
     throw Failure(ErrorClass::input, number, Lines{line});
 }
@@ -115,7 +115,8 @@ void check_input(const Request& r, const Handle* handle)
     if (r.factorizes() || iterates || (r.analyses() && matches(r))) check_array(r.a, "a");
     check_vectors(r);
     refuse_if(!r.takes_steps(), 20, "*** wrong controlstep parameter ido %d", r.phase);
-    refuse_if(!r.analyses() && !stored, 100000, "[VEXTRAL] *** error vextral: clean impossible (ido?)", 0);
+    refuse_if(!r.analyses() && !stored, 100000, "[VEXTRAL] *** error vextral: clean impossible (ido?)\n"
+              "[VEXTRAL] *** error vextral: phase %d comes before any analysis", r.phase);
 }
 
 void refuse_pattern() { throw Failure(ErrorClass::input, 17, Lines{"[VEXTRAL] *** Input check: ia or ja have changed since the analysis"}); }
