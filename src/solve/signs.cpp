@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/random.h"
 #include "base/vector.h"
 #include "dense/ldl.h"
 #include "sparse/product.h"
@@ -76,13 +77,7 @@ private:
         }, team_);
     }
 
-    /// Of each column its own, whichever thread asks.
-    double random(int column) const
-    {
-        std::uint64_t bits = std::uint64_t(round_) << 32 | unsigned(column);
-        for (int pass = 0; pass < 3; ++pass) bits = (bits ^ bits >> 32) * 0x9e3779b97f4a7c15;
-        return std::copysign(0.5 + (bits >> 40) * 0x1p-24, std::int64_t(bits << 24));
-    }
+    double random(int column) const { return random_number(std::uint64_t(round_) << 32 | unsigned(column), 0.5, 1.5); }
 
     /// Returns yᵀ·D·y. What belongs to a Schur complement gets zeros.
     double choose(double* y)
@@ -203,22 +198,23 @@ private:
 
 } // namespace
 
-bool mend_inertia(const Matrix& matrix, const Analysis& a, Factor& factor, int threads)
+void mend_inertia(const Matrix& matrix, const Analysis& a, Factor& factor, int threads)
 {
     constexpr double even = 0.05;                       // errors hardly grow then, and small factorizations would take a quarter longer
     Summary& summary = factor.summary;
+    if (factor.type != MatrixType::real_symmetric || summary.perturbed > 0) return;
     const double largest = std::max(summary.largest_pivot, factor.scaling ? 1 : factor.largest);
-    if (summary.least_pivot > even * largest) return false;
+    if (summary.least_pivot > even * largest) return;
     // One direction in 120 has so small a part of an eigenvector that the first look misses it, one pair in 200 that both do.
     SignCheck check(matrix, a, factor, threads);
     const double first = check.difference();
-    if (first < 1e-4 || first + check.difference() < 0.01) return false;
-    if (factor.files || factor.options.single_precision || a.plan.schur > 0) return true;
+    if (first < 1e-4 || first + check.difference() < 0.01) return;
+    summary.perturbed = 1;
+    if (factor.files || factor.options.single_precision || a.plan.schur > 0) return;
     if (const std::optional<int> missing = check.missing_negative()) {
         summary.negative += *missing;
         summary.positive -= *missing;
     }
-    return true;
 }
 
 } // namespace vx
