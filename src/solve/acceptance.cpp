@@ -95,7 +95,7 @@ void Acceptance::excuse(const double* x, double noise, Fit& fit)
 /// The estimated error of x / its largest entry, in units that make equations comparable.
 double Acceptance::forward_error(const double* b, const double* x, double backward)
 {
-    if (system_.factor.summary.perturbed > 0) return infinity;          // these pivots hide the condition
+    if (system_.factor.summary.perturbed > 0) return infinity;          // these pivots hide the condition: without this, one random x in 10,000 was wrong
     std::vector<double> first(b, b + system_.length());
     constexpr double much = 10;                                         // what has grown since the first solution consists of errors
     system_.solve(1, first.data(), first.data());
