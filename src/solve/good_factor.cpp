@@ -50,12 +50,6 @@ void factorize_in_range(Job job, Factor& factor)
     factorize(job, factor);
 }
 
-/// Whether values became so much larger than those of the scaled matrix, or pivots too small.
-bool has_grown(const Analysis& analysis, const Factor& factor, double much)
-{
-    return factor.summary.perturbed > 0 || largest_pivot(analysis, factor) > much;
-}
-
 } // namespace
 
 bool make_factor(const Job& job, const FactorUse& use, Factor& factor)
@@ -63,10 +57,11 @@ bool make_factor(const Job& job, const FactorUse& use, Factor& factor)
     const Analysis& analysis = job.analysis;
     factorize_in_range(job, factor);
     const bool may_analyse = use.may_analyse && !job.marks && analysis.plan.caller_order == 0;
-    if (may_analyse && analysis.plan.prefers_diagonal && has_grown(analysis, factor, 1e6)) return false;
-    // Entries of L grow like those of U. So the square counts, and smaller ones leave half of the digits.
-    const bool may_be_outdated = !use.is_refined && analysis.plan.schur == 0 && has_old_matching(analysis, factor) && has_grown(analysis, factor, 1e4);
-    factor.summary.doubtful = may_be_outdated && !is_stable(job.matrix, analysis, factor);
+    // Entries of L grow like those of U, so the square counts: half of the digits are left. Pivots of circuits on their diagonal grow 1e3 times at most.
+    const auto has_grown = [&] { return largest_pivot(analysis, factor) > 1e4; };
+    if (may_analyse && analysis.plan.prefers_diagonal && has_grown()) return false;
+    const bool may_be_outdated = !use.is_refined && analysis.plan.schur == 0 && has_old_matching(analysis, factor);
+    factor.summary.doubtful = may_be_outdated && (factor.summary.perturbed > 0 || has_grown()) && !is_stable(job.matrix, analysis, factor);
     return !factor.summary.doubtful || !may_analyse;
 }
 
