@@ -191,7 +191,8 @@ TEST(Refinement, TakesNoLargeResidualForRoundingErrors)
                                     {3, 1, {-1.1949210323774894e-09, 1.1949210323774894e-09}}, {3, 3, 0}, {3, 4, 0}, {4, 2, 0},
                                     {4, 3, {6.3604257008108699e-23, 6.3604257008108699e-23}}, {4, 4, {9.3787042547588691e-05, -1.0146410186650319e-4}}});
     Vector b{0, -0.52, -1, -0.41, -0.33, -0.18, 0.47, -1, 0.58, 0.89}, x;
-    if (Solver(3).call(13, p, b, x) == 0) { EXPECT_LT(backward_error(p, x, b), 1e-9); }
+    ASSERT_EQ(Solver(3).call(13, p, b, x), 0);
+    EXPECT_LT(backward_error(p, x, b), 1e-9);
 }
 
 /// Three diagonal blocks, one after the other. A replaced pivot leaves the third equation wholly off. Only the units that a matching gave to other blocks

@@ -57,21 +57,26 @@ TEST(Refinement, KeepsModerateMultipliersWhileItMendsSmallEquations)
     for (const double value : x) EXPECT_LT(std::abs(value), 100);
 }
 
-/// D·(2·I - 1)·D has one negative eigenvalue. Its second pivot vanishes, but for rounding errors, whose sign means nothing.
+/// D·(c·I - 1)·D has one negative eigenvalue. With c = 2 its second pivot vanishes, but for rounding errors, whose sign means nothing. With 4.5 none does.
 TEST(Refinement, TellsWhenSignsOfPivotsMeanNothing)
 {
     constexpr int n = 10;
+    int sure = 0;
     for (unsigned seed = 1; seed <= 20; ++seed) {
         Vector d = random_vector(n, seed);
         for (double& value : d) value = std::pow(10, 6 * value);
-        std::vector<Complex> values(n * n);
-        for (int i = 0; i < n; ++i)
-            for (int j = 0; j < n; ++j) values[i * n + j] = d[i] * d[j] * (i == j ? 1 : -1);
-        Problem p = dense(-2, n, values);
-        Solver s(-2);
-        ASSERT_EQ(s.call(12, p), 0);
-        EXPECT_TRUE(s.iparm(14) > 0 || s.iparm(23) == 1) << s.iparm(23) << " negative ones, seed " << seed;
+        for (const double c : {2., 4.5}) {
+            std::vector<Complex> values(n * n);
+            for (int i = 0; i < n; ++i)
+                for (int j = 0; j < n; ++j) values[i * n + j] = d[i] * d[j] * (i == j ? c - 1 : -1);
+            Problem p = dense(-2, n, values);
+            Solver s(-2);
+            ASSERT_EQ(s.call(12, p), 0);
+            EXPECT_TRUE(s.iparm(14) > 0 || s.iparm(23) == 1) << s.iparm(23) << " negative ones, seed " << seed;
+            sure += c != 2 && s.iparm(14) == 0;
+        }
     }
+    EXPECT_GT(sure, 15);
 }
 
 } // namespace
