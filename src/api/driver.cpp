@@ -200,16 +200,12 @@ bool Call::factorize_as_analysed()
     return true;
 }
 
-/// Whether the matrix is singular, and whether what callers get of the factor is right: the determinant, a Schur complement, the inertia.
+/// Whether what callers get of the factor is right: the determinant, a Schur complement, the inertia.
 void Call::check_factor()
 {
     const Analysis& analysis = *analysis_;
     Factor& factor = *slot_->factor;
     const int threads = r_.iparm(Parameter::threads);
-    if (is_singular(matrix(), analysis, factor, threads)) {
-        factor.holds = Factor::Holds::nothing;
-        throw Failure(ErrorClass::numerical, ErrorNumber::pivot, "the matrix is singular: rounding errors are all that is left of a pivot");
-    }
     if (r_.iparm(Parameter::determinant) == 1) slot_->determinant = determinant(analysis, factor);
     const bool mended = mend_results(matrix(), analysis, factor, slot_->determinant, threads);
     factor.summary.doubtful |= !mended;
@@ -222,6 +218,7 @@ void Call::analyse_anew()
     slot_->factor.reset();
     analysis_ = vx::analyse_anew(matrix(), *handle_->analysis, r_.perm);
     handle_->analysis = analysis_;
+    matrix_.reset();                                    // it may have become one of another type
     handle_->numbered.reset();
     if (r_.analyses()) out_.operations = analysis_->operations;
 }
@@ -282,7 +279,8 @@ void Call::solve()
     if (result.lacks_memory) throw Failure(Area::factor);
     if (result.failed)
         throw Failure(ErrorClass::numerical, ErrorNumber::refinement,
-                      "iterative refinement contraction rate greater 0.9,\n[VEXTRAL] *** error vextral: " + unfit_pivot(r_));
+                      "iterative refinement contraction rate greater 0.9,\n[VEXTRAL] *** error vextral: " + unfit_pivot(r_) +
+                          (analysis_->plan.partial_solve < 2 ? fault_of_right_sides(r_) : ""));
 }
 
 /// A factor that proves too old is replaced once.
@@ -304,7 +302,7 @@ void Call::iterate(const IterationMode& mode, bool old_factor)
     out_.iteration = result.report();
     out_.refinement_steps = 0;
     out_.residual = 0;
-    if (result.status != 0) throw Failure(ErrorClass::numerical, ErrorNumber::iteration, failed_iteration(result.report()));
+    if (result.status != 0) throw Failure(ErrorClass::numerical, ErrorNumber::iteration, failed_iteration(result.report()) + fault_of_right_sides(r_));
 }
 
 std::shared_ptr<const Scaling> Call::scaling()
@@ -331,7 +329,11 @@ std::shared_ptr<const Scaling> Call::scaling()
 /// As everybody but the input check sees it.
 const Matrix& Call::matrix()
 {
-    if (!matrix_) matrix_.emplace(r_.matrix());
+    if (!matrix_) {
+        Matrix matrix = r_.matrix();
+        if (analysis_ && is_general(analysis_->plan.type)) matrix.type = analysis_->plan.type;
+        matrix_.emplace(matrix);
+    }
     return *matrix_;
 }
 

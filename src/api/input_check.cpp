@@ -17,7 +17,7 @@ namespace {
 void refuse_if(bool wrong, int number, const char* text, int first, int second = 0)
 {
     if (!wrong) return;
-    char line[100];
+    char line[150];
     std::snprintf(line, sizeof line, text, first, second);
     throw Failure(ErrorClass::input, number, Lines{line});
 }
@@ -96,8 +96,8 @@ void check_input(const Request& r, const Handle* handle)
               r.number, r.phase);
     refuse_if(!is_known(r.type), 15, "[VEXTRAL] *** Input check: matrix_type_new %d (out of bounds)", r.type);
     if (stored) {
-        refuse_if(!same_structure(r.type, stored->plan.type), 5,
-                  "[VEXTRAL] *** Input check: matrix_type_new %d _old %d are incompatible", r.type, int(stored->plan.type));
+        refuse_if(!same_structure(r.type, stored->plan.given_type), 5,
+                  "[VEXTRAL] *** Input check: matrix_type_new %d _old %d are incompatible", r.type, int(stored->plan.given_type));
         refuse_if(r.n != stored->n, 6, "[VEXTRAL] *** Input check: neqns_new %d _old %d are incompatible", r.n, stored->n);
     }
     refuse_if(r.n < 1, 7, "[VEXTRAL] *** Input check: neqns_new %d", r.n);
@@ -115,7 +115,8 @@ void check_input(const Request& r, const Handle* handle)
     if (r.factorizes() || iterates || (r.analyses() && matches(r))) check_array(r.a, "a");
     check_vectors(r);
     refuse_if(!r.takes_steps(), 20, "*** wrong controlstep parameter ido %d", r.phase);
-    refuse_if(!r.analyses() && !stored, 100000, "[VEXTRAL] *** error vextral: clean impossible (ido?)", 0);
+    refuse_if(!r.analyses() && !stored, 100000, "[VEXTRAL] *** error vextral: clean impossible (ido?)\n"
+              "[VEXTRAL] *** error vextral: phase %d comes before any analysis", r.phase);
 }
 
 void refuse_pattern() { throw Failure(ErrorClass::input, 17, Lines{"[VEXTRAL] *** Input check: ia or ja have changed since the analysis"}); }

@@ -32,7 +32,7 @@ constexpr IntegerRow integers[] = {
      "bound is divided by the root of m, the largest entry beside the diagonal, or multiplied by it when m is below 1"},
     {P::scaling, analysis, {0, 0, 0, 0, 0, 1, 1, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 1, 1},
      "1: rows and columns are scaled as the matching finds best"},
-    {P::transposed, every_call, 0, 0, "1: solve with the transposed matrix (types 1, 3, 11, 13; not with iparm(32))"},
+    {P::transposed, every_call, 0, 0, "1: solve with the transposed matrix (types 1, 3, 11, 13; not with iparm(32)). Returns -1, which means 0, after a diagonal matrix"},
     {P::matching, analysis, {0, 0, 0, 0, 0, 0, 0, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 1, 1},
      "matching. Types 11 and 13: 1 brings large entries to the diagonal; rows move where that doubles them at least. Types -2, -4 and 6: 1 finds 2x2 pivots. "
      "Type -2: 2 also gives both equations of one the same neighbours; 3 and 4 the same for saddle point matrices. Complex types take any positive value for 1; the limit is for real ones",
@@ -54,7 +54,7 @@ constexpr IntegerRow integers[] = {
     {P::parallel_solve, analysis, 1, 0, "1: parallel solves. Accepted; every value gives the same schedule"},
     {P::solve_step, every_call, 0, {},
      "single steps of a solve: 1 forward, 2 diagonal and backward. Symmetric indefinite types also have -2 diagonal, -3 backward, "
-     "-12 and -23 with the square root of the diagonal; others go forward and backward at negative ones. 0: all"},
+     "-12 and -23 with the square root of the diagonal, for factors made with iparm(21) = 0; others go forward and backward at negative ones. 0: all"},
     {P::parallel_ordering, analysis, 0, 0, "1: nested dissection on all threads. Accepted; it uses them in any case"},
     {P::single_precision, factorization, 0, 0, "1: single precision (types 1, -2, 11)"},
     {P::supernode_width, analysis, 0, {}, "positive: most columns of a supernode"},
@@ -187,7 +187,7 @@ Plan plan_of(const Request& request)
 {
     const auto& iparm = request.iparm;
     Plan plan;
-    plan.type = MatrixType(request.type);
+    plan.type = plan.given_type = MatrixType(request.type);
     plan.threads = iparm(P::threads);
     plan.method = method_of(request);
     plan.parallel_dissection = if_own(request, P::parallel_ordering) == 1;

@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "factor/summary.h"
 #include "solve/error_bounds.h"
+#include "solve/singular.h"
 #include "solve/sizes.h"
 
 namespace vx {
@@ -31,8 +32,8 @@ std::exception_ptr attempt(const Job& job, Factor& factor)
 }
 
 /// Rows or columns may have come into other units since the scaling was made, or values are too large without one. And some small pivots in a row are
-/// enough to go out of range, in single precision above all. At last none is smaller than the largest entry, and another factor finds what solves and
-/// the Schur complement need.
+/// enough to go out of range, in single precision above all. At last none is smaller than the largest entry, or than much more where chains of sound pivots
+/// grow without end, and another factor finds what solves and the Schur complement need.
 void factorize_in_range(Job job, Factor& factor)
 {
     if (!has_matching(job.matrix.type) || job.marks) return factorize(job, factor);
@@ -46,8 +47,11 @@ void factorize_in_range(Job job, Factor& factor)
     if (!failure) return;
     const double largest = largest_scaled(job.matrix, job.scaling.get());
     if (!(largest > 0 && std::isfinite(largest))) std::rethrow_exception(failure);
-    job.tiny = largest;
-    factorize(job, factor);
+    for (const double much : {1., 1e8}) {
+        job.tiny = much * largest;
+        if (!(failure = attempt(job, factor))) return;
+    }
+    std::rethrow_exception(failure);
 }
 
 } // namespace
@@ -55,8 +59,14 @@ void factorize_in_range(Job job, Factor& factor)
 bool make_factor(const Job& job, const FactorUse& use, Factor& factor)
 {
     const Analysis& analysis = job.analysis;
-    factorize_in_range(job, factor);
     const bool may_analyse = use.may_analyse && !job.marks && analysis.plan.caller_order == 0;
+    if (may_analyse && is_structural(analysis.plan.type) && analysis.plan.schur == 0)
+        return !attempt(job, factor) && !is_singular(job.matrix, analysis, factor, job.threads);
+    factorize_in_range(job, factor);
+    if (is_singular(job.matrix, analysis, factor, job.threads)) {
+        factor.holds = Factor::Holds::nothing;
+        throw Failure(ErrorClass::numerical, ErrorNumber::pivot, "the matrix is singular: rounding errors are all that is left of a pivot");
+    }
     // Entries of L grow like those of U, so the square counts: half of the digits are left. Pivots of circuits on their diagonal grow 1e3 times at most.
     const auto has_grown = [&] { return factor.summary.perturbed > 0 || largest_pivot(analysis, factor) > 1e4; };
     if (may_analyse && analysis.plan.prefers_diagonal && has_grown()) return false;
@@ -69,7 +79,11 @@ std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysi
 {
     Plan plan = before.plan;
     plan.prefers_diagonal = false;
-    return analyse(matrix, plan, perm);
+    if (!is_structural(plan.type)) return analyse(matrix, plan, perm);
+    plan.type = as_general(plan.type);
+    plan.matching = Plan::Matching::pairs;
+    plan.scaling = true;
+    return analyse({plan.type, matrix.rows, matrix.values}, plan, perm);
 }
 
 } // namespace vx

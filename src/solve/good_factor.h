@@ -14,7 +14,8 @@ struct FactorUse {
 /// better factor: see analyse_anew(). The factor is doubtful when it would have needed one.
 bool make_factor(const Job& job, const FactorUse& use, Factor& factor);
 
-/// Lets rows move that stayed for the sake of the pattern, or because earlier values were others, and let the factor grow. perm: see analyse().
+/// Lets rows move that stayed for the sake of the pattern, or because earlier values were others, and let the factor grow. Structurally symmetric matrices
+/// become general ones. perm: see analyse().
 std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before, int* perm);
 
 } // namespace vx
