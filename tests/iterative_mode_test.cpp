@@ -546,6 +546,7 @@ TEST(IterativeMode, FailuresLeaveNothingWorseThanTheBeginning)
 
 TEST(IterativeMode, ResidualsOfHugeSolutionsAreExact)
 {
+    int solved = 0;
     for (int k = 1; k < 300; ++k) {
         const double u[] = {std::sin(k), std::cos(k), std::sin(k * k)}, tiny = 3e-12;
         std::vector<Complex> a;                                     // nearly u uᵀ
@@ -563,8 +564,10 @@ TEST(IterativeMode, ResidualsOfHugeSolutionsAreExact)
         }
         const double residual = double(std::sqrt(left / size));
         EXPECT_NEAR(s.dparm(34), residual, 1e-3 * residual + 1e-7) << k;
-        EXPECT_TRUE(error != 0 || residual < 1.001e-6) << k << ": " << residual;
+        EXPECT_LT(residual, error == 0 ? 1.001e-6 : 0.01) << k;
+        solved += error == 0;
     }
+    EXPECT_GT(solved, 0);
 }
 
 TEST(IterativeMode, UnsymmetricSystemsWithTheDefaults)

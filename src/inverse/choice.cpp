@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/error.h"
-#include "base/vector.h"
+#include "base/random.h"
 #include "solve/multipliers.h"
 #include "solve/solve.h"
 #include "sparse/product.h"
@@ -38,12 +38,8 @@ Errors errors(const Matrix& matrix, const Analysis& analysis, const Factor& fact
         for (std::size_t i = 0; i < vectors.size(); ++i) result[i % length / parts] += std::abs(vectors[i]);
         return result;
     };
-    std::vector<double> b = random_signs(columns * length), x(b.size());
-    std::uint32_t random = 1;
-    for (double& value : b) {                                       // equal sizes could cancel out
-        random = random * 1664525 + 1013904223;
-        value *= 0.5 + (random >> 16) * 0x1p-17;
-    }
+    std::vector<double> b(columns * length), x(b.size());
+    for (std::size_t i = 0; i < b.size(); ++i) b[i] = random_number(i, 0.5, 1);     // equal sizes could cancel out
     solve(analysis, factor, {.transposed = true, .threads = threads}, columns, b.data(), x.data());
     const std::vector<double> column = sizes(x);                    // of the inverse
     for (std::size_t i = 0; i < b.size(); ++i) b[i] /= column[i % length / parts];

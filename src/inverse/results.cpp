@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdint>
 #include <limits>
 #include <memory>
 #include <optional>
 #include <vector>
 
+#include "base/random.h"
 #include "factor/summary.h"
 #include "inverse/schur.h"
 #include "solve/error_bounds.h"
@@ -90,12 +90,8 @@ private:
     /// Random numbers of modulus 0.75 to 1.25, in the units of the unknowns; the others are 0.
     void choose(int first, int end)
     {
-        std::uint64_t random = 1;
         std::fill_n(x_.data(), x_.size(), 0.0);
-        for (std::size_t i = size(first); i < size(end); ++i) {
-            random = random * 6364136223846793005 + 1442695040888963407;
-            x_[i] = std::copysign(0.75 + (random << 1 >> 40) * 0x1p-25, std::int64_t(random)) / sizes_.column[i / parts_];
-        }
+        for (std::size_t i = size(first); i < size(end); ++i) x_[i] = random_number(i, 0.75, 1.25) / sizes_.column[i / parts_];
     }
 
     void solve_leading()
