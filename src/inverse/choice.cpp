@@ -109,7 +109,7 @@ Choice choose_finer(const Matrix& matrix, const Analysis& a, const Factor& facto
 
 Choice choose_factor(const Matrix& matrix, const Analysis& a, const Factor& factor, int threads)
 {
-    constexpr double bearable = 10, precise = 0.01;      // 10 times more: wrong where solves take long, and on grids
+    constexpr double bearable = 10, precise = 0.01;      // larger ones let wrong entries pass
     const bool single = factor.options.single_precision, has_matrix = fingerprint(matrix) == factor.matrix;
     if (has_matrix && is_coarse(factor)) return choose_finer(matrix, a, factor, threads);
     const double own = growth(a, factor);
