@@ -207,5 +207,43 @@ TEST(Refinement, IsMadeUpForByOtherFactorsWhereItIsForbidden)
     }
 }
 
+/// A structurally symmetric matrix is taken as a general one then.
+TEST(Refinement, IsNotNeededWherePivotsOfStructurallySymmetricMatricesVanish)
+{
+    constexpr int n = 40;
+    std::vector<Entry> chain, singular;
+    for (int i = 0; i + 1 < n; ++i) chain.insert(chain.end(), {{i, i + 1, 1}, {i + 1, i, 2}});
+    for (int i = 0; i < n; ++i) singular.insert(singular.end(), {{i, i, 2}, {i, (i + 1) % n, -1}, {(i + 1) % n, i, -1}});
+    for (const int type : {1, 3}) {
+        SCOPED_TRACE(type);
+        Problem p = from_entries(type, n, chain);
+        Vector b = p.times(random_vector(n * p.parts())), x;
+        Solver s(type);
+        ASSERT_EQ(s.call(12, p), 0);
+        ASSERT_EQ(s.call(33, p, b, x), 0);
+        EXPECT_LT(residual(p, x, b), 1e-14);
+        for (double& value : p.a) value *= 3;                       // later values and other phases go on with that
+        ASSERT_EQ(s.call(23, p, b, x), 0);
+        EXPECT_LT(residual(p, x, b), 1e-14);
+        EXPECT_EQ(s.call(-22, p), 0);
+        Problem none = from_entries(type, n, singular);
+        EXPECT_EQ(Solver(type).call(12, none), -4) << "singular ones are still refused";
+    }
+}
+
+/// Multiple shooting: each step multiplies entries of the factor, and these overflow though the condition is 16.
+TEST(Refinement, SolvesWhereFactorsGrowWithoutEnd)
+{
+    constexpr int steps = 3000;
+    const double h = 0.3, same = std::exp(-h / 6) * std::cosh(h), other = std::exp(-h / 6) * std::sinh(h);
+    std::vector<Entry> entries{{0, 0, 1}, {0, 2 * steps, 1}, {1, 1, 1}, {1, 2 * steps + 1, 1}};
+    for (int i = 2; i < 2 * steps + 2; ++i) entries.insert(entries.end(), {{i, i - 2, -same}, {i, (i - 2) ^ 1, -other}, {i, i, 1}});
+    Problem p = from_entries(11, 2 * steps + 2, entries);
+    Vector b(p.n, 1), x;
+    Solver s(11);
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_LT(residual(p, x, b), 1e-14);
+}
+
 } // namespace
 } // namespace vx::test

@@ -1,4 +1,4 @@
-// Every folder of src/ may include itself and the folders below it.
+// Every folder of src/ may include itself and the folders below it. Only api/ knows the exported functions.
 
 #include <gtest/gtest.h>
 
@@ -9,7 +9,7 @@
 
 TEST(Layers, IncludeOnlyDownwards)
 {
-    const std::vector<std::string> layers = {"base", "sparse", "order", "symbolic", "dense", "krylov", "factor", "solve", "inverse", "api"};
+    const std::vector<std::string> layers = {"base", "sparse", "order", "symbolic", "dense", "factor", "solve", "krylov", "inverse", "api"};
     const auto level = [&](const std::string& name) { return std::find(layers.begin(), layers.end(), name) - layers.begin(); };
     const std::regex include("#include \"(\\w+)/.*\"");
     const std::filesystem::path source = SOURCE_DIR;
@@ -19,11 +19,13 @@ TEST(Layers, IncludeOnlyDownwards)
         const std::string own = *file.path().lexically_relative(source).begin();
         std::ifstream in(file.path());
         std::smatch found;
-        for (std::string line; std::getline(in, line);)
+        for (std::string line; std::getline(in, line);) {
+            EXPECT_TRUE(own == "api" || line != "#include \"vextral.h\"") << file.path() << " calls what callers call";
             if (std::regex_match(line, found, include)) {
                 EXPECT_LE(level(found[1]), level(own)) << file.path() << " includes " << found[1];
                 ++seen;
             }
+        }
     }
     EXPECT_GT(seen, 10);
 }

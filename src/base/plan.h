@@ -6,6 +6,9 @@
 
 namespace vx {
 
+/// Columns of a supernode, for every team, or results would have other bits.
+constexpr int usual_supernode_width(MatrixType type) { return is_symmetric(type) ? 80 : 128; }
+
 /// The options that shape the structure. The analysis freezes them: whatever a later call passes, arrays that were sized by
 /// them stay right.
 struct Plan {
@@ -13,6 +16,7 @@ struct Plan {
     enum class Matching { none = 0, pairs = 1, padded_pairs = 2, saddle = 3, padded_saddle = 4 };
 
     MatrixType type = MatrixType::real_general;
+    MatrixType given_type = MatrixType::real_general;   // what callers say. Where a pivot vanishes, a structurally symmetric matrix becomes a general one
     int threads = 1;                    // planned for; later calls may use fewer
     Method method = Method::dissection;
     bool parallel_dissection = false;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <span>
+#include <vector>
 
 #include "base/buffer.h"
 #include "base/field.h"
@@ -99,6 +101,15 @@ template <class T> double square_norm(std::int64_t n, const T* x)
 {
     return sum(n, [=](std::int64_t i) { return std::norm(x[i]); });
 }
+
+template <class T> double norm(std::span<const T> x) { return std::sqrt(square_norm(std::int64_t(x.size()), x.data())); }
+template <class T> double norm(const std::vector<T>& x) { return norm(std::span<const T>(x)); }
+
+inline double conjugate(double x) { return x; }
+inline Complex conjugate(Complex x) { return std::conj(x); }
+
+/// Nothing can be divided by such a number.
+template <class T> bool is_useless(T x) { return x == T(0) || !std::isfinite(std::abs(x)); }
 
 /// √Σ|x|² where squares may be too large or too small to exist. squares(unit): their sum once all x are divided by the unit; largest(): the
 /// largest |x|. Only asked for when needed.

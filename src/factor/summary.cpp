@@ -138,6 +138,18 @@ std::int64_t schur_entries(const Analysis& a, MatrixType type)
     return entries;
 }
 
+std::size_t factor_bytes(const Analysis& a, MatrixType type, const FactorOptions& options)
+{
+    std::int64_t values = a.lower_values() + a.upper_values() + std::int64_t(a.input.between.entry.size());
+    if (a.plan.files > 0) {
+        values = 0;
+        for (const FilePart& part : file_parts(a))
+            values = std::max(values, a.lower_start[part.supernodes.last + 1] - a.lower_start[part.supernodes.first]);
+        values += 2 * a.n;
+    }
+    return value_bytes(type, options) * values + sizeof(int) * (2 * std::size_t(a.n) + a.supernodes());
+}
+
 Summary summarize(const Analysis& analysis, const Factor& factor)
 {
     Summary result;

@@ -7,6 +7,9 @@ namespace vx {
 /// The values in the supernodes that are not factorized.
 std::int64_t schur_entries(const Analysis& analysis, MatrixType type);
 
+/// What a factorization needs between calls, or at a time where the factor goes to files.
+std::size_t factor_bytes(const Analysis& analysis, MatrixType type, const FactorOptions& options);
+
 /// Inertia and counts of a finished factor, all of it, whichever supernodes were computed last.
 Summary summarize(const Analysis& analysis, const Factor& factor);
 

@@ -2,7 +2,8 @@
 #include <string>
 
 #include "dense/blas.h"
-#include "krylov/arnoldi.h"
+#include "krylov/progress.h"
+#include "solve/arnoldi.h"
 
 namespace vx {
 
@@ -100,7 +101,7 @@ Outcome solve_gmresdr(const Operator<double>& A, std::span<double> x, std::span<
     if (options.steps < 0) return progress.end(0, no_steps_left);
 
     Columns V(1), H;                                                    // A M⁻¹ V = V H
-    LeastSquares<double> problem;                                       // min ‖Vᵀr - H y‖
+    SmallProblem<double> problem;                                       // min ‖Vᵀr - H y‖
     std::vector<double> trial(b.size());
     const auto correct = [&] {                                          // x + M⁻¹ V y
         std::fill(r.begin(), r.end(), 0);

@@ -1,6 +1,7 @@
 #include <string>
 
-#include "krylov/arnoldi.h"
+#include "krylov/progress.h"
+#include "solve/arnoldi.h"
 
 namespace vx {
 
@@ -38,7 +39,7 @@ Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, 
     if (progress.begin(norm(w), r_norm)) return progress.end(1, solved);
 
     if (V.empty()) V.emplace_back();
-    LeastSquares<T> problem;                                            // min ‖ ‖r‖ e₁ - H y ‖
+    SmallProblem<T> problem;                                            // min ‖ ‖r‖ e₁ - H y ‖
     Rates<5> rates;
     int k = 1;
     const auto leave = [&](int status) {

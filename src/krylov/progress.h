@@ -8,8 +8,6 @@
 
 namespace vx {
 
-template <class T> double norm(std::span<const T> x) { return std::sqrt(square_norm(std::int64_t(x.size()), x.data())); }
-template <class T> double norm(const std::vector<T>& x) { return norm(std::span<const T>(x)); }
 template <class T> double largest(std::span<const T> x)
 {
     double result = 0;
@@ -53,15 +51,9 @@ template <class T> std::vector<T> shadow(const std::vector<T>& r)
     return result;
 }
 
-/// Nothing can be divided by such a number.
-template <class T> bool is_useless(T x) { return x == T(0) || !std::isfinite(std::abs(x)); }
-
 /// The largest modulus and the first and last entries.
 template <class T> void log_vector(std::span<const T> x);
 void log_vector(double largest, std::span<const double> shown);
-
-inline double conjugate(double x) { return x; }
-inline Complex conjugate(Complex x) { return std::conj(x); }
 
 /// Says by which rules a method will stop.
 inline void log_rules(const Options& options, const char* indent = "    ", const char* end = "")

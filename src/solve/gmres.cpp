@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "krylov/arnoldi.h"
+#include "solve/arnoldi.h"
 
 namespace vx {
 
@@ -19,7 +19,7 @@ int correct(std::int64_t n, const ColumnOperator& multiply, const ColumnOperator
     if (is_useless(start)) return 0;
     std::vector<std::vector<T>> V(1), Z;                    // A Z = V H, however inexact the inverse is
     normalize(w, start, V[0]);
-    LeastSquares<T> problem;                                // min ‖ ‖r‖ e₁ - H y ‖
+    SmallProblem<T> problem;                                // min ‖ ‖r‖ e₁ - H y ‖
     problem.begin({start});
     constexpr double noise = 1e-10;
     double before = 1;

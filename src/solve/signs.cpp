@@ -204,22 +204,23 @@ private:
 
 } // namespace
 
-bool mend_inertia(const Matrix& matrix, const Analysis& a, Factor& factor, int threads)
+void mend_inertia(const Matrix& matrix, const Analysis& a, Factor& factor, int threads)
 {
     constexpr double even = 0.05;                       // errors hardly grow then
     Summary& summary = factor.summary;
+    if (factor.type != MatrixType::real_symmetric || summary.perturbed > 0) return;
     const double largest = std::max(summary.largest_pivot, factor.scaling ? 1 : factor.largest);
-    if (summary.least_pivot > even * largest) return false;
+    if (summary.least_pivot > even * largest) return;
     // One direction in 120 has so small a part of an eigenvector that the first look misses it, one pair in 200 that both do.
     SignCheck check(matrix, a, factor, threads);
     const double first = check.difference(1);
-    if (first < 1e-4 || first + check.difference(1) < 0.01 || check.difference(8) < 0.1) return false;
-    if (factor.files || factor.options.single_precision || a.plan.schur > 0) return true;
+    if (first < 1e-4 || first + check.difference(1) < 0.01 || check.difference(8) < 0.1) return;
+    summary.perturbed = 1;
+    if (factor.files || factor.options.single_precision || a.plan.schur > 0) return;
     if (const std::optional<int> missing = check.missing_negative()) {
         summary.negative += *missing;
         summary.positive -= *missing;
     }
-    return true;
 }
 
 } // namespace vx

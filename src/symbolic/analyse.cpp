@@ -10,6 +10,7 @@
 #include "order/preprocess.h"
 #include "sparse/adjacency.h"
 #include "sparse/permutation.h"
+#include "sparse/values.h"
 #include "symbolic/elimination_tree.h"
 #include "symbolic/structure.h"
 
@@ -245,6 +246,7 @@ std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, 
         const double seconds = watch.lap();
         const auto a = build(matrix, plan, found, perm);
         a->seconds.ordering += seconds;
+        if (plan.matching != Plan::Matching::none) a->matched_values = fingerprint(matrix);
         return a;
     });
 }

@@ -73,6 +73,7 @@ struct Analysis {
     int marked = 0;                         // equations that partial solves are about; they stand last
     std::vector<int> matched_row;           // by column; empty: every row stays
     std::shared_ptr<const Scaling> scaling; // null: none
+    std::uint64_t matched_values = 0;       // the fingerprint of those that the matching was made for
 
     // Supernodes
     std::vector<int> first_column;          // supernodes()+1

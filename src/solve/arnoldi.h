@@ -1,6 +1,10 @@
 #pragma once
 
-#include "krylov/progress.h"
+#include <cmath>
+#include <span>
+#include <vector>
+
+#include "base/vector.h"
 
 namespace vx {
 
@@ -42,7 +46,7 @@ template <class T> void add_combination(const std::vector<std::vector<T>>& V, co
 }
 
 /// Minimizes |g - H y| for a small H that grows by columns and is kept triangular by rotations.
-template <class T> class LeastSquares {
+template <class T> class SmallProblem {
 public:
     /// No columns yet. Rows that g doesn't have are 0.
     void begin(std::vector<T> g)
