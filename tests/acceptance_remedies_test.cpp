@@ -71,10 +71,12 @@ TEST(Refinement, StartsWhenPivotsGrow)
         s.iparm(11) = s.iparm(13) = 0;
         s.perm.resize(p.n);
         std::iota(s.perm.begin(), s.perm.end(), 1);
-        Vector b = random_vector(p.n), x;
+        Vector b = random_vector(p.n), x, others = random_vector(20 * p.n, 8);         // some are harder
         ASSERT_EQ(s.call(13, p, b, x), 0);
         EXPECT_EQ(s.iparm(14), 0);
         EXPECT_LT(backward_error(p, x, b), c.left);
+        ASSERT_EQ(s.call(33, p, others, x), 0);
+        EXPECT_LT(backward_error(p, x, others), 1e-10);
         Problem absent;                                     // solves need no matrix, but without one nothing is repaired
         absent.type = p.type;
         absent.n = p.n;

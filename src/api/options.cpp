@@ -64,7 +64,7 @@ constexpr IntegerRow integers[] = {
     {P::determinant, every_call, 0, 0, "1: the determinant is returned in dparm(32) and dparm(33). The iterative solver always returns that of its factor, which may be incomplete; NaN: it has none"},
     {P::exact, analysis, 0, {}, "1: no refinement. Results have the same bits for every number of threads in any case, but with ordering 1 or `iparm(32)`"},
     {P::keep_factor, every_call, 0, {},
-     "phase -22: 0 for the inverse in place of the factor, 1 with the factor kept, 2 with the factor kept in a file"},
+     "phase -22: 0 for the inverse in place of the factor, 1 with the factor kept, 2 with the factor kept in a file. Other values return nothing"},
     {P::both_triangles, every_call, 0, {}, "phase -22: 1 returns both triangles (types -2 and 6) in ia, ja and a, which need room for them"},
     {P::schur, analysis, 0, 0, "trailing equations that are not eliminated: the factor then holds their Schur complement"},
     {P::schur_size, nobody, 0, {}, "returns the number of values in the Schur complement"},
