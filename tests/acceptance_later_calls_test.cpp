@@ -328,5 +328,32 @@ TEST(Refinement, IteratesWithAnOlderFactor)
     }
 }
 
+/// Corrections of a solution are rounding errors, with which iterations break down, and some pivots spoil those with any factor.
+TEST(Refinement, SolvesWhereIterationsFail)
+{
+    std::vector<Entry> stencil;                         // on a cylinder
+    for (int i = 0; i < 24; ++i)
+        for (int up = -1; up <= 1; ++up)
+            for (int right = std::max(-1, -(i % 6)); right <= std::min(1, 5 - i % 6); ++right)
+                stencil.push_back({i, (i + 24 + 6 * up) % 24 + right, up == 0 ? (right == 0 ? 0.8 : -0.8) : (right == 0 ? 0.1 : -0.225)});
+    const struct { const char* name; Problem p; } cases[] = {
+        {"solved at once", from_entries(-2, 6, {{0, 0, 4000.01}, {0, 2, 0.25}, {0, 3, -1000}, {0, 5, -0.5}, {1, 1, 4000.01}, {1, 4, -1000},
+            {2, 2, 0}, {2, 3, 0.5}, {3, 3, 4000.01}, {3, 5, 0.25}, {4, 4, 4000.01}, {5, 5, 0}})},
+        {"replaced pivots", from_entries(11, 24, stencil)},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Problem p = c.p;
+        Solver s(p.type);
+        ASSERT_EQ(s.call(12, p), 0);
+        s.iparm(4) = 61;
+        Vector b = random_vector(p.n), x;
+        for (const int phase : {23, 33, 23}) {
+            ASSERT_EQ(s.call(phase, p, b, x), 0);
+            EXPECT_LT(backward_error(p, x, b), 1e-5);
+        }
+    }
+}
+
 } // namespace
 } // namespace vx::test

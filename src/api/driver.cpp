@@ -283,7 +283,7 @@ void Call::solve()
                           (analysis_->plan.partial_solve < 2 ? fault_of_right_sides(r_) : ""));
 }
 
-/// A factor that proves too old is replaced once.
+/// A factor that proves too old is replaced once. That of the matrix itself needs no iteration.
 void Call::iterate(const IterationMode& mode, bool old_factor)
 {
     times_.iteration = 0;
@@ -299,6 +299,8 @@ void Call::iterate(const IterationMode& mode, bool old_factor)
         return_numbers();
         result = solve(false);
     }
+    const bool may_solve = result.status != 0 && result.status != KrylovResult::no_method;
+    if (may_solve && fingerprint(matrix()) == factor_->matrix) return this->solve();
     out_.iteration = result.report();
     out_.refinement_steps = 0;
     out_.residual = 0;
