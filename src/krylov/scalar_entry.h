@@ -77,6 +77,9 @@ public:
     /// The same for calls that others have checked, and look after.
     IterativeResult run_checked(const zema_pars& rules, const IterativeCall& call);
 
+    /// Those that make steps slower than with the diagonal: of an incomplete Cholesky factor.
+    double factor_entries() const;
+
     /// The next solve goes without a preconditioner.
     void release() { M_.reset(); }
 
