@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cmath>
 #include <cstdlib>
 #include <future>
 #include <thread>
@@ -8,6 +9,7 @@
 #include "base/buffer.h"
 #include "base/error.h"
 #include "base/log.h"
+#include "base/random.h"
 #include "base/threads.h"
 #include "sparse/group.h"
 #include "support/exhaustion.h"
@@ -19,6 +21,25 @@ TEST(Buffer, RefusesSizesThatCannotExist)
     EXPECT_THROW(Buffer<double>(std::size_t(-1) / 4), std::bad_alloc);
     EXPECT_NE(Buffer<double>(0).data(), nullptr) << "places in it can be computed";
     EXPECT_EQ(reinterpret_cast<std::uintptr_t>(Buffer<char>(3).data()) % 64, 0u);
+}
+
+/// Neighbours and indices that differ in their upper half alone have nothing in common.
+TEST(Random, NumbersAreSpreadEvenly)
+{
+    constexpr int count = 100000;
+    for (const std::uint64_t step : {std::uint64_t(1), std::uint64_t(1) << 32}) {
+        double signs = 0, moduli = 0, next = 0;
+        for (int i = 0; i < count; ++i) {
+            const double x = random_number(i * step, 0.5, 1.5), y = random_number((i + 1) * step, 0.5, 1.5);
+            ASSERT_TRUE(std::abs(x) >= 0.5 && std::abs(x) <= 1.5);
+            signs += x > 0 ? 1 : -1;
+            moduli += std::abs(x);
+            next += x * y;
+        }
+        EXPECT_NEAR(signs / count, 0, 0.015);
+        EXPECT_NEAR(moduli / count, 1, 0.005);
+        EXPECT_NEAR(next / count, 0, 0.015);
+    }
 }
 
 TEST(Log, ALevelForOneCallIsNoOneElses)

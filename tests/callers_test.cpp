@@ -141,6 +141,29 @@ TEST(Callers, GetTheErrorsOfOtherMatricesForDiagonalOnes)
             Solver s(type);
             EXPECT_EQ(s.call(13, p, b, x), -4) << value << ", type " << type;
         }
+    for (const int type : {1, 2, -2, 3, 4, -4, 6, 11, 13})
+        for (const int phase : {12, 13, 22, 23, 33}) {
+            Problem p = diagonal(type, {2, -4, 5});
+            Vector b(std::size_t(3) * p.parts(), 1), x;
+            const bool positive = type == 2 || type == 4;
+            EXPECT_EQ(Solver(type).call(phase, p, b, x), positive ? -4 : 0) << "type " << type << ", phase " << phase;
+        }
+}
+
+TEST(Callers, TakeSingleStepsWithDiagonalMatrices)
+{
+    for (const int type : {1, 2, -2, 3, 4, -4, 6, 11, 13})
+        for (const int phase : {13, 23, 33}) {
+            Problem p = diagonal(type, {2, 4, 5});
+            const Vector b = random_vector(std::size_t(3) * p.parts());
+            Vector right = b, between, x;
+            Solver s(type);
+            s.iparm(26) = 1;
+            ASSERT_EQ(s.call(phase, p, right, between), 0);
+            s.iparm(26) = 2;
+            ASSERT_EQ(s.call(33, p, between, x), 0);
+            EXPECT_LT(residual(p, x, b), 1e-15) << "type " << type << ", phase " << phase;
+        }
 }
 
 TEST(Callers, HearFromTheFactorizationOfEntriesThatAreNoNumbers)

@@ -200,7 +200,7 @@ TEST_F(Classes, GiveNumbersOrRefuseOddMatrices)
         {"singular", matrix(1, 3, {0, 3, 5, 6}, {0, 1, 2, 1, 2, 2}, {1, 1, 1, 1, 1, 1})},
         {"not symmetric", random_matrix(0, 12, 12, 3, true)},
         {"complex", random_matrix(3, 8, 8, 5, true)},
-        {"not square", random_matrix(0, 3, 5, 5, true)},
+        {"not square", random_matrix(0, 3, 5, 5, true), false, true},
         {"extreme values", matrix(1, 4, {0, 2, 4, 6, 7}, {0, 1, 1, 2, 2, 3, 3}, {1e200, 1e-200, 1e-200, 1, 0, 1e200, 1e-300}), true},
         {"no number", matrix(1, 3, {0, 2, 3, 4}, {0, 1, 1, 2}, {1, NAN, 2, 3}), true, true},
         {"infinite", matrix(1, 3, {0, 2, 3, 4}, {0, 1, 1, 2}, {1, 2, 2, INFINITY}), true, true},
@@ -210,8 +210,10 @@ TEST_F(Classes, GiveNumbersOrRefuseOddMatrices)
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         smat* const A = c.A.get();
+        int makers = 0;
         for_each_class([&](precon* M, const std::string& name) {
             const int made = precon_setup(M, A);
+            makers += made != 0;
             if (c.is_refused) {
                 EXPECT_EQ(made != 0, name == "DUMMY");
             }
@@ -219,15 +221,18 @@ TEST_F(Classes, GiveNumbersOrRefuseOddMatrices)
             if (!made || !y || c.overflows) return;
             for (const double value : values(y)) EXPECT_TRUE(std::isfinite(value));
         });
+        if (!c.is_refused) { EXPECT_GT(makers, 5); }
     }
 }
 
 TEST_F(Classes, WithOddParametersServeEveryMethodOrRefuse)
 {
     std::mt19937 random(1);
+    int solved = 0;
     for (int run = 0; run < 10000; ++run) {
         std::vector<std::uint8_t> script(1000);
         for (auto& byte : script) byte = std::uint8_t(random());
-        ASSERT_EQ(find_wrong_iteration(script.data(), script.size()), "") << "run " << run;
+        ASSERT_EQ(find_wrong_iteration(script.data(), script.size(), solved), "") << "run " << run;
     }
+    EXPECT_GT(solved, 2500);
 }

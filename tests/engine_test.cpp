@@ -6,6 +6,7 @@
 #include "factor/factor.h"
 #include "solve/as_general.h"
 #include "solve/condition.h"
+#include "solve/good_factor.h"
 #include "solve/other_factors.h"
 #include "solve/system.h"
 #include "support/view.h"
@@ -81,6 +82,24 @@ TEST(Engine, GivesTheSameBitsWhenItIsPreparedForTheMatrix)
         if (p.is_complex()) tiny.a[std::size_t(p.ia[alone] - 1) * p.parts() + 1] = 0;
         EXPECT_EQ(expect_same_bits(tiny, p, false), 1);
     }
+}
+
+/// A matching for the same values would find nothing else, and whoever refines needs none.
+TEST(Engine, WantsAnotherAnalysisOnlyWhereThatHelps)
+{
+    const test::Problem p = test::heated_wheel(11, 60);
+    test::Problem older = p;
+    for (int i = 0; i < p.n; ++i)
+        for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) older.a[k] = p.ja[k] == i + 1 ? p.n : 1;
+    for (const bool is_old : {false, true})
+        for (const bool is_refined : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "old " << is_old << ", refined " << is_refined);
+            const auto analysis = analyse(test::view(is_old ? older : p), {.matching = Plan::Matching::pairs, .scaling = true}, nullptr);
+            Factor factor;
+            const Job job{.analysis = *analysis, .matrix = test::view(p), .options = {.perturbation = 13}, .scaling = analysis->scaling};
+            EXPECT_EQ(make_factor(job, {.is_refined = is_refined}, factor), !is_old || is_refined);
+            EXPECT_GT(factor.summary.perturbed, 0);
+        }
 }
 
 /// Solves that need another factor would take as long as a factorization each.

@@ -503,7 +503,7 @@ TEST(Factorization, MendsLateAndPartialResults)
         small_steps(in_files);
         in_files.iparm(50) = 1;
         ASSERT_EQ(in_files.call(12, p), 0);
-        EXPECT_TRUE(in_files.iparm(14) == 1 || std::abs(in_files.dparm(33) - std::log(14)) < 1e-10) << "type " << type;
+        EXPECT_NEAR(in_files.dparm(33), std::log(14), 1e-10) << "type " << type;
     }
 }
 

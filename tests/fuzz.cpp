@@ -17,7 +17,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t siz
         vx::test::run_script(bytes + 1, size - 1);
         return 0;
     }
-    const std::string wrong = (kind == 2 ? vx::test::find_wrong_answer : vx::test::find_wrong_iteration)(bytes + 1, size - 1);
+    int solved = 0;
+    const std::string wrong = kind == 2 ? vx::test::find_wrong_answer(bytes + 1, size - 1) : vx::test::find_wrong_iteration(bytes + 1, size - 1, solved);
     if (wrong.empty()) return 0;
     std::fprintf(stderr, "wrong answer: %s\n", wrong.c_str());
     std::abort();

@@ -476,6 +476,35 @@ TEST_F(Inverse, KeepsItsDigitsOnGrids)
     }
 }
 
+/// Flow through a small grid with hardly any diffusion: two rows that are eliminated together are nearly dependent, though no entry of L is large.
+TEST_F(Inverse, KeepsItsDigitsWherePivotsGrow)
+{
+    constexpr int m = 3, n = m * m * m;
+    for (const int type : {-2, 6}) {
+        std::vector<Entry> entries;
+        const double e = 3.2372040906823889e-05, speed[] = {1, 1, 0.82277481440535571};
+        for (int i = 0; i < n; ++i) {
+            entries.push_back({i, i, 6 * e});
+            for (int k = 0, step = 1; k < 3; ++k, step *= m)
+                if (i / step % m + 1 < m) entries.push_back({i, i + step, speed[k] - e});
+        }
+        const Problem p = from_entries(type, n, entries);
+        Problem a = p, z = p;
+        Solver solver(type);
+        solver.iparm(11) = solver.iparm(13) = solver.iparm(21) = solver.iparm(36) = 1;
+        ASSERT_EQ(solver.call(12, a), 0);
+        ASSERT_EQ(solver.call(-22, z), 0);
+        for (int i = 0; i < n; ++i) {
+            Values unit(std::size_t(n) * p.parts()), x;
+            unit[std::size_t(i) * p.parts()] = 1;
+            ASSERT_EQ(solver.call(33, a, unit, x), 0);
+            const int k = z.ia[i] - 1;
+            EXPECT_NEAR(z.a[std::size_t(k) * p.parts()], x[std::size_t(i) * p.parts()], 1e-7 * std::abs(*std::ranges::max_element(x, {}, [](double v) { return std::abs(v); })))
+                << "type " << type << ", " << i;
+        }
+    }
+}
+
 /// The inverse has zeros, and solves that it is compared with find other rounding errors there.
 TEST_F(Inverse, MayHaveZeros)
 {

@@ -80,6 +80,50 @@ TEST(IterativeMode, WithoutDroppingTheFactorIsExact)
     }
 }
 
+TEST(IterativeMode, DeterminantsAreThoseOfTheFactor)
+{
+    for (const int type : {-2, 6, 11}) {
+        Problem p = random_grid(type, 30, 30, 1, 5);
+        Solver direct(type), exact(type, 1, true);
+        Iterative incomplete(type, 1e-4);
+        direct.iparm(33) = 1;
+        for (Solver* s : {&direct, &exact, static_cast<Solver*>(&incomplete)}) ASSERT_EQ(s->call(12, p), 0);
+        const struct { Solver& solver; double accuracy; } cases[] = {{exact, 1e-8}, {incomplete, 0.1}};
+        for (const auto& [s, accuracy] : cases) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", accuracy " << accuracy);
+            EXPECT_NEAR(s.dparm(33), direct.dparm(33), accuracy);
+            EXPECT_NEAR(std::remainder(s.dparm(32) - direct.dparm(32), 2 * std::acos(-1)), 0, accuracy);
+        }
+    }
+}
+
+/// The diagonal alone solves these.
+TEST(IterativeMode, TellsNothingAboutTheMatrixWithoutAFactor)
+{
+    constexpr int n = 9000;
+    std::vector<Entry> entries;
+    for (int i = 0; i < n; ++i) {
+        entries.push_back({i, i, 9});
+        if (i + 1 < n) entries.push_back({i, i + 1, 1});
+        if (i + n / 2 < n) entries.push_back({i, i + n / 2, 1});
+    }
+    for (const int type : {2, -2}) {
+        SCOPED_TRACE(type);
+        Problem p = from_entries(type, n, entries);
+        Solver s(-2, 1, true);
+        std::vector<double> b = random_vector(n), x;
+        const int one = 1, phase = 13, silent = 0;
+        int error = 0;
+        vextral(s.pt.data(), &one, &one, &type, &phase, &p.n, p.a.data(), p.ia.data(), p.ja.data(), nullptr, &one, &s.iparm(1), &silent, b.data(),
+                (x.resize(n), x.data()), &error, &s.dparm(1));
+        ASSERT_EQ(error, 0);
+        EXPECT_GT(s.dparm(35), 0);
+        EXPECT_EQ(s.iparm(22), type == 2 ? n : 0);
+        EXPECT_EQ(s.iparm(23), 0);
+        EXPECT_TRUE(std::isnan(s.dparm(33)));
+    }
+}
+
 TEST(IterativeMode, SolvesEveryColumnWhateverXHolds)
 {
     Problem p = grid(-2, 30, 30, 1, 3);
@@ -149,7 +193,7 @@ TEST(IterativeMode, SystemsOfAnySize)
             for (double& value : x) value = std::ldexp(value, matrix - right_side);
             EXPECT_LT(largest_difference(x, solution), 1e-4);
             if (matrix == 0) log_determinant = s.dparm(33);
-            EXPECT_NEAR(s.dparm(33), log_determinant + (type == 11 ? 0 : p.n * matrix * std::log(2)), 1e-6);
+            EXPECT_NEAR(s.dparm(33), log_determinant + p.n * matrix * std::log(2), 1e-6);
         }
         Problem huge = p;
         for (double& value : huge.a) value = std::ldexp(value, 1000);
@@ -546,6 +590,7 @@ TEST(IterativeMode, FailuresLeaveNothingWorseThanTheBeginning)
 
 TEST(IterativeMode, ResidualsOfHugeSolutionsAreExact)
 {
+    int solved = 0;
     for (int k = 1; k < 300; ++k) {
         const double u[] = {std::sin(k), std::cos(k), std::sin(k * k)}, tiny = 3e-12;
         std::vector<Complex> a;                                     // nearly u uᵀ
@@ -563,8 +608,10 @@ TEST(IterativeMode, ResidualsOfHugeSolutionsAreExact)
         }
         const double residual = double(std::sqrt(left / size));
         EXPECT_NEAR(s.dparm(34), residual, 1e-3 * residual + 1e-7) << k;
-        EXPECT_TRUE(error != 0 || residual < 1.001e-6) << k << ": " << residual;
+        EXPECT_LT(residual, error == 0 ? 1.001e-6 : 0.01) << k;
+        solved += error == 0;
     }
+    EXPECT_GT(solved, 0);
 }
 
 TEST(IterativeMode, UnsymmetricSystemsWithTheDefaults)
@@ -639,7 +686,7 @@ TEST(IterativeMode, NetworksWhoseFactorsFillNeedNone)
 
 TEST(IterativeMode, StepsCompeteWithTheDirectSolver)
 {
-    Problem p = grid(-2, 30, 30, 30, 5.9);                  // indefinite: the diagonal takes some hundred steps
+    Problem p = grid(6, 22, 22, 22, 5.7);                   // a wave: the diagonal takes some hundred steps
     const std::vector<double> b = p.times(some_solution(p));
     for (const int columns : {1, 20}) {
         std::vector<double> right, x;

@@ -10,6 +10,8 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <iterator>
+#include <limits>
 #include <sstream>
 
 #include "support/solver.h"
@@ -67,7 +69,8 @@ TEST(Messages, EveryWrongArgumentHasItsNumber)
         {20, 21, [](Solver&, Problem&) {}, "*** wrong controlstep parameter ido 21"},
         {21, 11, [](Solver&, Problem& p) { p.ja[4] = 99; }, "[VEXTRAL] *** error vextral: row 2: "},
         {100, 0, [](Solver& s, Problem&) { s.mnum = 9; }, "[VEXTRAL] *** error vextral: wrong matrix number, clean 9"},
-        {100000, 22, [](Solver& s, Problem& p) { s.call(-1, p); }, "[VEXTRAL] *** error vextral: clean impossible (ido?)"},
+        {100000, 22, [](Solver& s, Problem& p) { s.call(-1, p); }, "[VEXTRAL] *** error vextral: clean impossible (ido?)\n"
+         "[VEXTRAL] *** error vextral: phase 22 comes before any analysis\n"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.detail);
@@ -135,6 +138,40 @@ TEST(Messages, AMatrixThatIsNotPositiveDefiniteIsNamed)
     EXPECT_EQ(said.errors, "[VEXTRAL] *** error VEXTRAL  (numerical_factorization ) error_num= -1\n"
                            "[VEXTRAL] *** error vextral: zero or neg. pivot, A not spd\n"
                            "\n================  VEXTRAL: solving a symm. posit. def. system  ================\n");
+}
+
+TEST(Messages, FailedSolvesNameTheirReason)
+{
+    constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+    const Problem plain = grid(-2, 4, 4, 1, 5), diagonal = dense(-2, 1, {4}), singular = dense(-2, 1, {0});
+    const struct {
+        const Problem& matrix;
+        int phase, in_b, iteration;     // iparm(6) and (4)
+        double b;
+        int error;
+        const char* reason;
+    } cases[] = {
+        {plain, 13, 0, 0, nan, -4, "b holds NaN"},
+        {plain, 13, 1, 0, nan, -4, "b or its solution holds NaN"},
+        {plain, 13, 0, 61, nan, -4, "b holds NaN"},
+        {diagonal, 13, 0, 0, nan, -4, "b holds NaN"},
+        {singular, 13, 0, 0, 1, -4, "a pivot is zero"},
+        {singular, 23, 0, 0, 1, -7, "row 1 has no pivot"},
+        {singular, 33, 0, 0, 1, -7, "row 1 has no pivot"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.reason) + ", phase " + std::to_string(c.phase));
+        Problem p = c.matrix;
+        std::vector<double> b(p.n, 1), x;
+        b.back() = c.b;
+        Solver s(-2);
+        s.iparm(6) = c.in_b;
+        s.iparm(4) = c.iteration;
+        s.msglvl = 1;
+        const Said said = listen([&] { return s.call(c.phase, p, b, x); });
+        EXPECT_EQ(said.error, c.error);
+        EXPECT_NE(said.errors.find(std::string("\n[VEXTRAL] *** error vextral: ") + c.reason), std::string::npos) << said.errors;
+    }
 }
 
 TEST(Messages, ASingularMatrixIsBlamedOnNoIteration)
@@ -293,6 +330,11 @@ TEST(Messages, MatricesAndSolutionsGoToFilesOnRequest)
         Problem complex = dense(6, 2, {Complex(1, 2), 3, 3, 4});
         ASSERT_EQ(s.call(11, complex), 0);
         EXPECT_EQ(dumps.read("a_000-phase-11.mtx"), "1 1\n1 2\n2 1\n2 2\n");
+        Problem hermitian = dense(4, 2, {4, Complex(1, 2), Complex(1, -2), 4});
+        ASSERT_EQ(Solver(4).call(12, hermitian), 0);
+        std::istringstream file(dumps.read("a_001-phase-12.mtx"));
+        std::vector<double> numbers(std::istream_iterator<double>(file), {});
+        EXPECT_EQ(numbers, (std::vector<double>{1, 1, 4, 0, 1, 2, 1, 2, 2, 1, 1, -2, 2, 2, 4, 0}));
     }
     {
         const Dumps dumps("VEXTRAL_WRITE_MAT_SCHUR");

@@ -119,7 +119,10 @@ TEST_F(Matchings, OfRectanglesAndExtremeNumbers)
     const Matrix empty_row = matrix(0, 2, {0, 0, 2}, {0, 1}, {3, 4});
     EXPECT_EQ(lines([&] { smat_maxmatching(empty_row.get(), q.get(), row.get(), column.get(), 0); }),
               (Lines{"WARNING: Structurally singular matrix (row 0)."}));
-    EXPECT_EQ(integers(q), (Integers{0, 1}));
+    EXPECT_EQ(integers(q), (Integers{0, 1})) << "a row that is left over for a column that is left over";
+    const Matrix empty_column = matrix(0, 2, {0, 1, 2}, {0, 0}, {2, 1});
+    smat_maxmatching(empty_column.get(), q.get(), row.get(), column.get(), 0);
+    EXPECT_EQ(integers(q), (Integers{0, -1}));
     EXPECT_DEATH(smat_unsym_reordering_mps(wide.get(), p.get(), u.get(), v.get()), "mat->m == mat->n");
 }
 

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string>
 
 #include "api/handle.h"
 #include "api/input_check.h"
 #include "api/outputs.h"
+#include "api/report.h"
 #include "base/error.h"
 #include "base/vector.h"
 #include "solve/diagonal.h"
@@ -28,7 +30,8 @@ bool wants_factor(const Request& r)
 {
     if (r.factors > 1) return true;
     if (r.factorizes() && r.iparm(Parameter::pivot_order) > 0) return true;
-    if (!r.analyses()) return r.solves() && r.iparm(Parameter::solve_step) != 0;
+    if (r.solves() && r.iparm(Parameter::solve_step) != 0) return true;
+    if (!r.analyses()) return false;
     const bool parts = r.iparm(Parameter::partial_solve) > 0 || r.iparm(Parameter::schur) > 0;
     return r.iparm(Parameter::caller_order) < 0 || (r.iparm(Parameter::own_values) == 1 && parts);
 }
@@ -75,15 +78,18 @@ int solve_without_factor(const Request& r)
         if (!is_hermitian(MatrixType(r.type))) outputs.determinant_phase = check.phase;
     }
     write(outputs, r);
-    if (check.error != 0 && (r.phase == 23 || r.phase == 33)) return int(ErrorClass::internal);
+    if (check.error != 0 && (r.phase == 23 || r.phase == 33))
+        throw Failure(ErrorClass::internal, 0, "row " + std::to_string(std::abs(check.error)) + " has no pivot");
     if (check.error > 0) return check.error;
     if (check.error < 0) refuse("a pivot is zero");
+    if (is_positive(MatrixType(r.type)) && check.negative > 0) refuse("a pivot is negative");
     if (!std::isfinite(check.log_determinant)) refuse("the matrix contains what is not a number");
     if (!r.solves()) return 0;
     double* const x = r.x ? r.x : r.b;
     solve_diagonal(matrix, transposed, r.columns, r.b, x);
     if (r.iparm(Parameter::solution_in_b) == 1 && x != r.b) std::copy_n(x, r.values(), r.b);
-    if (!is_finite(r.values(), x)) refuse("the solution is too large");
+    if (!is_finite(r.values(), x))
+        throw Failure(ErrorClass::numerical, ErrorNumber::refinement, "the solution has no finite values" + fault_of_right_sides(r));
     return 0;
 }
 

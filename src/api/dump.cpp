@@ -97,16 +97,20 @@ void write_rows(std::FILE* file, const Request& r)
 void write_coordinates(std::FILE* file, const Request& r)
 {
     const auto type = MatrixType(r.type);
-    const auto write = [&](int i, int j, int k) {
+    const bool complex = is_complex(type);
+    const auto write = [&](int i, int j, int k, double sign) {          // of the imaginary part
         std::fprintf(file, "%d %d%s", i, j, has_values(r) ? " " : "\n");
-        if (has_values(r)) write_value(file, is_complex(type), r.a, k);
+        if (!has_values(r)) return;
+        const double* const a = r.a + std::ptrdiff_t(k) * parts(type);
+        const double value[] = {a[0], complex ? sign * a[1] : 0};
+        write_value(file, complex, value, 0);
     };
     if (readable_entries(r) == 0) return;
     const int base = r.ia[0];
     for (int i = 0; i < r.n; ++i)
         for (int k = r.ia[i] - base; k < r.ia[i + 1] - base; ++k) {
-            write(i + base, r.ja[k], k);
-            if (is_symmetric(type) && r.ja[k] != i + base) write(r.ja[k], i + base, k);
+            write(i + base, r.ja[k], k, 1);
+            if (is_symmetric(type) && r.ja[k] != i + base) write(r.ja[k], i + base, k, is_hermitian(type) ? -1 : 1);
         }
 }
 

@@ -45,7 +45,7 @@ struct Handle {
     std::shared_ptr<const Analysis> analysis;               // null when only the iterative solver was called
     std::shared_ptr<AdaptiveSolver> iterative;
     int room = 0;                       // matrix numbers go from 1 to this one
-    std::optional<bool> solves_see_matrix;      // whether the last phase 33 had it, so that its solutions could be refined
+    std::optional<bool> refines;        // whether the last phase 33 could
     std::map<int, Slot> slots;
     std::shared_ptr<const NumberedStructure> numbered;     // made when a caller asks for it
 

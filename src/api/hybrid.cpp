@@ -123,7 +123,8 @@ int iterate(const Request& r)
         r.iparm(Parameter::factor_size) = result.entries;
         r.iparm(Parameter::positive) = result.positive;
         r.iparm(Parameter::negative) = result.negative;
-        r.dparm(RealParameter::log_determinant) = result.log_determinant;
+        if (r.phase != 11) r.dparm(RealParameter::log_determinant) = result.log_determinant;
+        if (r.phase != 11 && is_complex(MatrixType(r.type))) r.dparm(RealParameter::determinant_phase) = result.determinant_phase;
     }
     if (result.solved) {
         r.dparm(RealParameter::residual) = result.residual;

@@ -22,12 +22,8 @@ void check_vectors(const Request& request);
 /// line that explains it. Phases that analyse come with no handle.
 void check_input(const Request& request, const Handle* handle);
 
-/// Whether a call with an earlier factor passes arrays of a matrix and doesn't forbid to look at them.
-bool may_look_at_matrix(const Request& request);
-
-/// Whether a solve can look at the residual: callers may leave out the matrix then, or pass anything. Throws when they want whole
-/// solutions refined with another pattern. refines_parts: that of the factor.
-bool has_matrix_for_solve(const Request& request, const Analysis& analysis, bool refines_parts);
+/// Throws what callers hear of a matrix with another pattern than the one that was analysed.
+[[noreturn]] void refuse_pattern();
 
 /// The part of it that every solve needs: how many right-hand sides there are.
 void check_columns(const Request& request);

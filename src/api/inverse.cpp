@@ -29,7 +29,8 @@ Slot& slot_to_invert(const Request& r, Handle* handle)
     if (!handle || !handle->has_factor(r.number)) refuse("no factor to invert");
     Slot& slot = handle->slots.at(r.number);
     const Analysis& analysis = *handle->analysis;
-    if (int(slot.factor->type) != r.type || !analysis.pattern.matches(r.matrix().rows))
+    const bool is_known = int(slot.factor->type) == r.type || (is_general(slot.factor->type) && int(analysis.plan.given_type) == r.type);
+    if (!is_known || !analysis.pattern.matches(r.matrix().rows))
         refuse("the factor to invert belongs to another matrix");
     if (slot.factor->files) refuse("a factor in files cannot be inverted");
     return slot;

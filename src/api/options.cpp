@@ -32,7 +32,7 @@ constexpr IntegerRow integers[] = {
      "bound is divided by the root of m, the largest entry beside the diagonal, or multiplied by it when m is below 1"},
     {P::scaling, analysis, {0, 0, 0, 0, 0, 1, 1, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 1, 1},
      "1: rows and columns are scaled as the matching finds best"},
-    {P::transposed, every_call, 0, 0, "1: solve with the transposed matrix (types 1, 3, 11, 13; not with iparm(32))"},
+    {P::transposed, every_call, 0, 0, "1: solve with the transposed matrix (types 1, 3, 11, 13; not with iparm(32)). Returns -1, which means 0, after a diagonal matrix"},
     {P::matching, analysis, {0, 0, 0, 0, 0, 0, 0, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 1, 1},
      "matching. Types 11 and 13: 1 brings large entries to the diagonal; rows move where that doubles them at least. Types -2, -4 and 6: 1 finds 2x2 pivots. "
      "Type -2: 2 also gives both equations of one the same neighbours; 3 and 4 the same for saddle point matrices. Complex types take any positive value for 1; the limit is for real ones",
@@ -48,23 +48,23 @@ constexpr IntegerRow integers[] = {
      "factorizes. -34: two steps of refinement"},
     {P::pivoting, factorization, {0, 0, 0, 0, 0, 1, 1, 0, 0}, {0, 0, 1, 0, 0, 1, 1, 0, 0},
      "types -2, -4 and 6: 0 for 1x1 pivots, 1 for 1x1 and 2x2 pivots. 2 and 3: phases 22 and 23 scale anew (types -2 and 11)"},
-    {P::positive, nobody, 0, 0, "returns the number of positive eigenvalues (type -2)"},
+    {P::positive, nobody, 0, 0, "returns the number of positive eigenvalues (type -2). 0 here and in iparm(23): the iterative solver needed no factor that tells"},
     {P::negative, nobody, 0, 0, "returns the number of negative eigenvalues (type -2)"},
     {P::parallel_factorization, analysis, 1, 0, "1: parallel factorization. Accepted; every value gives the same schedule"},
     {P::parallel_solve, analysis, 1, 0, "1: parallel solves. Accepted; every value gives the same schedule"},
     {P::solve_step, every_call, 0, {},
      "single steps of a solve: 1 forward, 2 diagonal and backward. Symmetric indefinite types also have -2 diagonal, -3 backward, "
-     "-12 and -23 with the square root of the diagonal; others go forward and backward at negative ones. 0: all"},
+     "-12 and -23 with the square root of the diagonal, for factors made with iparm(21) = 0; others go forward and backward at negative ones. 0: all"},
     {P::parallel_ordering, analysis, 0, 0, "1: nested dissection on all threads. Accepted; it uses them in any case"},
     {P::single_precision, factorization, 0, 0, "1: single precision (types 1, -2, 11)"},
     {P::supernode_width, analysis, 0, {}, "positive: most columns of a supernode"},
     {P::partial_solve, analysis, 0, 0,
      "partial solves for the equations marked in perm: 1 with b and x of full length, 2 for these equations alone. Without effect beside iparm(38)"},
     {P::iterative_solver, every_call, 0, {}, "1: iterative solver, types 1, 2, -2, 6 and 11. It refuses `iparm(26)`, `iparm(38)` and `iparm(31)` = 2, and ignores what concerns exact factors alone, such as `iparm(50)`"},
-    {P::determinant, every_call, 0, 0, "1: the determinant is returned in dparm(32) and dparm(33)"},
+    {P::determinant, every_call, 0, 0, "1: the determinant is returned in dparm(32) and dparm(33). The iterative solver always returns that of its factor, which may be incomplete; NaN: it has none"},
     {P::exact, analysis, 0, {}, "1: no refinement. Results have the same bits for every number of threads in any case, but with ordering 1 or `iparm(32)`"},
     {P::keep_factor, every_call, 0, {},
-     "phase -22: 0 for the inverse in place of the factor, 1 with the factor kept, 2 with the factor kept in a file"},
+     "phase -22: 0 for the inverse in place of the factor, 1 with the factor kept, 2 with the factor kept in a file. Other values return nothing"},
     {P::both_triangles, every_call, 0, {}, "phase -22: 1 returns both triangles (types -2 and 6) in ia, ja and a, which need room for them"},
     {P::schur, analysis, 0, 0, "trailing equations that are not eliminated: the factor then holds their Schur complement"},
     {P::schur_size, nobody, 0, {}, "returns the number of values in the Schur complement"},
@@ -187,7 +187,7 @@ Plan plan_of(const Request& request)
 {
     const auto& iparm = request.iparm;
     Plan plan;
-    plan.type = MatrixType(request.type);
+    plan.type = plan.given_type = MatrixType(request.type);
     plan.threads = iparm(P::threads);
     plan.method = method_of(request);
     plan.parallel_dissection = if_own(request, P::parallel_ordering) == 1;

@@ -3,6 +3,8 @@
 #include <cstdio>
 #include <string>
 
+#include "base/vector.h"
+
 namespace vx {
 
 namespace {
@@ -76,6 +78,13 @@ std::string reason_of(const Request& request, const Failure& failure)
 std::string unfit_pivot(const Request& request)
 {
     return is_positive(MatrixType(request.type)) ? "zero or neg. pivot, A not spd" : "zero pivot";
+}
+
+std::string fault_of_right_sides(const Request& r)
+{
+    if (is_finite(r.values(), r.b)) return "";
+    const char* const where = r.solution() == r.b ? "b or its solution" : "b";
+    return std::string("\n[VEXTRAL] *** error vextral: ") + where + " holds NaN or infinite values";
 }
 
 int report_failure(const Request& request, const Failure& failure)

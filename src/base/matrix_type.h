@@ -50,6 +50,9 @@ constexpr bool is_general(MatrixType type)
     return type == MatrixType::real_general || type == MatrixType::complex_general;
 }
 
+/// Unsymmetric values on a symmetric pattern; pivots stay in their diagonal block.
+constexpr bool is_structural(MatrixType type) { return type == MatrixType::real_structural || type == MatrixType::complex_structural; }
+
 /// The type that can hold any matrix with such values.
 constexpr MatrixType as_general(MatrixType type) { return is_complex(type) ? MatrixType::complex_general : MatrixType::real_general; }
 

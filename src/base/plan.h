@@ -16,6 +16,7 @@ struct Plan {
     enum class Matching { none = 0, pairs = 1, padded_pairs = 2, saddle = 3, padded_saddle = 4 };
 
     MatrixType type = MatrixType::real_general;
+    MatrixType given_type = MatrixType::real_general;   // what callers say. Where a pivot vanishes, a structurally symmetric matrix becomes a general one
     int threads = 1;                    // planned for; later calls may use fewer
     Method method = Method::dissection;
     bool parallel_dissection = false;

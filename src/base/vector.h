@@ -77,15 +77,6 @@ template <class T> void copy(std::int64_t n, const T* from, T* to)
     for_each_index(n, [=](std::int64_t i) { to[i] = from[i]; });
 }
 
-/// 1 or -1, always the same ones.
-inline std::vector<double> random_signs(std::size_t count)
-{
-    std::vector<double> signs(count);
-    std::uint32_t random = 1;
-    for (double& sign : signs) sign = (random = random * 1664525 + 1013904223) >> 31 ? 1 : -1;
-    return signs;
-}
-
 /// Right-hand sides that stay readable when solutions take their place.
 class RightSides {
 public:

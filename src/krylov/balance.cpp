@@ -133,6 +133,14 @@ template <class T> void Balance::back(std::span<const T> z, std::span<T> y) cons
 template <class T> void Balance::into_transposed(std::span<const T> x, std::span<T> z) const { scatter(x, column_.position, column_.scale, z); }
 template <class T> void Balance::back_transposed(std::span<const T> z, std::span<T> y) const { gather(z, row_.position, row_.scale, y); }
 
+double Balance::log_scale() const
+{
+    double sum = 0;
+    for (const Side* side : {&row_, &column_})
+        for (const double factor : side->scale) sum += std::log(factor);
+    return sum;
+}
+
 bool Balance::moves_rows() const { return row_.position != column_.position; }
 
 #define VX_FOR(T)                                                                                                              \

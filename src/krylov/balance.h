@@ -30,6 +30,8 @@ public:
     template <class T> void back_transposed(std::span<const T> z, std::span<T> y) const;
 
     bool moves_rows() const;
+    /// The logarithm of det B / det A, as moduli.
+    double log_scale() const;
     /// How many times larger than the matrix an exact factor would be. Told for fill-reducing orders.
     double growth() const { return growth_; }
 

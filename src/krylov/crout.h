@@ -34,6 +34,7 @@ public:
     /// x := (D + U)⁻¹ L⁻¹ x
     void solve(std::span<double> x) const;
     std::size_t size() const { return inverse_.size(); }
+    double log_determinant() const;                                 // of the modulus
     std::size_t entries() const { return 2 * places() + inverse_.size(); }
     std::size_t places() const { return start_.back(); }            // of each triangle
 
@@ -58,6 +59,8 @@ class BalancedCrout {
 public:
     BalancedCrout(precon& M, const smat& A);
     void apply(const vec& x, vec& y);
+    std::int64_t entries() const { return exact_ ? exact_->entries() : std::int64_t(factor_.entries()); }     // 0: there is no factor yet
+    double log_determinant() const { return exact_ ? exact_->log_determinant() : factor_.log_determinant() - balance_.log_scale(); }
 
 private:
     bool analyse(precon& M, const Entries<double>& A, BalancedCrout* before);
@@ -76,6 +79,8 @@ class WithoutFill {
 public:
     WithoutFill(precon& M, const smat& A);
     void apply(const vec& x, vec& y);
+    std::int64_t entries() const { return std::int64_t(factor_.entries()); }
+    double log_determinant() const { return factor_.log_determinant(); }
 
 private:
     CroutFactor factor_;

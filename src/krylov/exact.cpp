@@ -68,15 +68,14 @@ template <class T> bool ExactFactor<T>::complete_well(const Entries<T>& A)
 template <class T> void ExactFactor<T>::factorize()
 {
     if (error_ != 0) return;
-    const bool is_first = !factor_;
     is_outdated_ = false;
     error_ = error_word(ErrorClass::memory, [&] {
         const Matrix matrix = this->matrix();
-        if (is_first) factor_ = std::make_shared<Factor>();
+        if (!factor_) factor_ = std::make_shared<Factor>();
         const auto make = [&] {
             const auto scaling = adapt(analysis_->scaling, matrix, analysis_->plan);
             return make_factor({.analysis = *analysis_, .matrix = matrix, .options = options_for(matrix.type), .scaling = scaling, .threads = threads_},
-                               {.is_first = is_first}, *factor_);
+                               {}, *factor_);
         };
         while (!make()) {
             analysis_ = analyse_anew(matrix, *analysis_, nullptr);

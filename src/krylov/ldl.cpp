@@ -335,6 +335,7 @@ template <class T, class V> bool Elimination<T, V>::take(int r)
     const T inverse = T(1) / d;
     for (int i = 0; i < kept; ++i) c.value[i] = V(u_.value[c.row[i]] * inverse);
     if constexpr (!is_complex_value<T>) ++(d < 0 ? counts_.negative : counts_.positive);
+    else counts_.phase += std::arg(d);
     counts_.log_determinant += std::log(modulus(d));
     return true;
 }
@@ -397,6 +398,8 @@ template <class T, class V> bool Elimination<T, V>::take(int r, int next)
     if constexpr (!is_complex_value<T>) {
         if (determinant < 0) ++counts_.positive, ++counts_.negative;
         else (d + f > 0 ? counts_.positive : counts_.negative) += 2;
+    } else {
+        counts_.phase += std::arg(determinant);
     }
     counts_.log_determinant += std::log(modulus(determinant));
     ++counts_.pairs;

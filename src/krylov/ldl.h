@@ -56,6 +56,7 @@ inline int column_limit(const Rows& A, double fill)
 struct LdlCounts {
     int positive = 0, negative = 0;     // eigenvalues of D; real matrices only
     double log_determinant = 0;         // of the moduli
+    double phase = 0;                   // of the determinant of a complex D, but for turns
     double growth = 0;                  // estimated for the inverse of L
     double largest_base = 0;            // that a threshold was relative to
     double least_pivot = std::numeric_limits<double>::max();        // of one row, before any was replaced

@@ -1,6 +1,7 @@
 #include "krylov/ldl_classes.h"
 
 #include <cmath>
+#include <numbers>
 #include <numeric>
 
 #include "base/log.h"
@@ -197,6 +198,8 @@ bool MultilevelLdl::has_alternative() const
     };
     return has(real_) || has(complex_);
 }
+
+double MultilevelLdl::determinant_phase() const { return complex_.factor ? std::remainder(complex_.factor->phase, 2 * std::numbers::pi) : 0; }
 
 std::size_t MultilevelLdl::bytes() const
 {

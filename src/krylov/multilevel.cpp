@@ -116,6 +116,7 @@ Sparse<T> Multilevel<T>::add_level_in(const Entries<T>& A, const LevelRows& rows
 
     for (const double s : rows.scale) log_determinant -= 2 * std::log(s);
     log_determinant += factor.counts.log_determinant;
+    phase += factor.counts.phase;
     positive += factor.counts.positive;
     negative += factor.counts.negative;
     entries += factor.counts.entries;
@@ -154,6 +155,7 @@ template <class T> void Multilevel<T>::take(std::unique_ptr<ExactFactor<T>> exac
     negative += exact_->negative();
     perturbed += exact_->perturbed();
     log_determinant += exact_->log_determinant();
+    phase += exact_->determinant_phase();
     entries += exact_->entries();
 }
 

@@ -51,6 +51,7 @@ public:
 
     int positive = 0, negative = 0, perturbed = 0;          // eigenvalues, of real matrices only
     double log_determinant = 0;                             // of the modulus
+    double phase = 0;                                       // of a complex determinant, but for turns
     std::int64_t entries = 0;
     bool completed = false;                                 // some level is exact because its factor is small
 

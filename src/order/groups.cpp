@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <iterator>
 
+#include "base/random.h"
+
 namespace vx {
 
 std::vector<int> Groups::weights(std::span<const int> weight) const
@@ -15,13 +17,6 @@ std::vector<int> Groups::weights(std::span<const int> weight) const
 }
 
 namespace {
-
-std::uint64_t mixed(std::uint64_t x)
-{
-    x = (x + 1) * 0x9e3779b97f4a7c15;
-    x = (x ^ (x >> 32)) * 0xd6e8feb86659fd93;
-    return x ^ (x >> 32);
-}
 
 /// Equal sums of well mixed numbers tell equal lists. Should two others ever agree, the order is no less valid.
 template <class Mixed> std::uint64_t key_of_neighbours(const Pattern& graph, int v, const Mixed& mixed)

@@ -63,7 +63,7 @@ template <class T> DiagonalCheck check(const Matrix& matrix)
             return result;
         }
         result.log_determinant += std::log(std::abs(values[i]));
-        if constexpr (!is_complex_value<T>) ++(values[i] > 0 ? result.positive : result.negative);
+        ++(std::real(values[i]) > 0 ? result.positive : result.negative);
     }
     if constexpr (is_complex_value<T>) result.phase = phase(rows, values);
     return result;

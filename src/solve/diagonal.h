@@ -8,7 +8,7 @@ namespace vx {
 struct DiagonalCheck {
     int error = 0;                      // 0: one entry in each row and column, none of them 0. i: row i, from 1, breaks this
                                         // structure; -i: its value is 0
-    int positive = 0, negative = 0;     // real values up to the failing row
+    int positive = 0, negative = 0;     // real parts, up to the failing row
     double log_determinant = 0;         // of the modulus, also up to there
     double phase = 0;                   // of the determinant of a complex matrix
 };

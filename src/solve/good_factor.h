@@ -4,18 +4,18 @@
 
 namespace vx {
 
-/// What a factorization may expect of its caller.
-struct Expectations {
-    bool is_first = true;           // there was none with this analysis
+/// What the caller of a factorization does with it.
+struct FactorUse {
     bool may_analyse = true;        // another analysis may take the place of this one
     bool is_refined = true;         // solves see the matrix, and make up for lost digits
 };
 
 /// Factorizes a matrix, again with another scaling or other pivots where values went out of range. Returns false when another analysis promises a
 /// better factor: see analyse_anew(). The factor is doubtful when it would have needed one.
-bool make_factor(const Job& job, const Expectations& expectations, Factor& factor);
+bool make_factor(const Job& job, const FactorUse& use, Factor& factor);
 
-/// Lets rows move that stayed for the sake of the pattern, or because earlier values were others, and let the factor grow. perm: see analyse().
+/// Lets rows move that stayed for the sake of the pattern, or because earlier values were others, and let the factor grow. Structurally symmetric matrices
+/// become general ones. perm: see analyse().
 std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before, int* perm);
 
 } // namespace vx

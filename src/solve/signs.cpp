@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/random.h"
 #include "base/vector.h"
 #include "dense/ldl.h"
 #include "sparse/product.h"
@@ -82,13 +83,7 @@ private:
         }, team_);
     }
 
-    /// Of each column its own, whichever thread asks.
-    double random(int column) const
-    {
-        std::uint64_t bits = std::uint64_t(round_) << 32 | unsigned(column);
-        for (int pass = 0; pass < 3; ++pass) bits = (bits ^ bits >> 32) * 0x9e3779b97f4a7c15;
-        return std::copysign(0.5 + (bits >> 40) * 0x1p-24, std::int64_t(bits << 24));
-    }
+    double random(int column) const { return random_number(std::uint64_t(round_) << 32 | unsigned(column), 0.5, 1.5); }
 
     /// Returns yᵀ·D·y. What belongs to a Schur complement gets zeros.
     double choose(double* y)

@@ -71,17 +71,19 @@ void interchange(const Analysis& a, const Factor& factor, int* perm)
 
 bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
-    if (has_matching(factor.type) || analysis.plan.schur > 0) return false;
+    const bool made_general = is_general(factor.type);
+    if (has_matching(made_general ? analysis.plan.given_type : factor.type) || analysis.plan.schur > 0) return false;
+    if (made_general && factor.summary.perturbed > 0) return true;
     const double noise = 16 * (factor.options.single_precision ? std::numeric_limits<float>::epsilon() : std::numeric_limits<double>::epsilon());
     const double suspicious = noise * std::max(analysis.n, 100);           // of a pivot: small matrices may be singular without one that vanishes
     // Most matrices need no look at their rows: these are no larger than the largest entry.
     const double least = least_diagonal(analysis, factor);
-    if ((is_positive(factor.type) ? least * least : least / 2.25) > suspicious * factor.largest) return false;
+    if (!made_general && (is_positive(factor.type) ? least * least : least / 2.25) > suspicious * factor.largest) return false;
 
     const auto looks_good = [&](const Sizes& sizes) { return least_pivot(analysis, factor, sizes) > suspicious; };
     const auto seems_singular = [&](const Sizes& sizes) {
         const System system{matrix, analysis, factor, {.threads = threads}};
-        return !looks_good(sizes) && !(estimate_inverse(system, sizes.row.data(), sizes.column.data()) < 0.3 / noise);
+        return (made_general || !looks_good(sizes)) && !(estimate_inverse(system, sizes.row.data(), sizes.column.data()) < 0.3 / noise);
     };
     if (is_positive(factor.type)) return seems_singular(sizes_from_diagonal(matrix));
     Sizes sizes = fitted_to(matrix, 1);

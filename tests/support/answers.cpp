@@ -73,6 +73,23 @@ std::pair<double, double> eliminate(Dense& a, int count)
     return {logarithm, std::remainder(phase, 2 * M_PI)};
 }
 
+/// Whether it is far from singular matrices, once rows and columns are of the same size.
+bool is_regular(const Problem& p, double most = 1e6)
+{
+    Dense a = whole(p);
+    for (int pass = 0; pass < 20; ++pass) {
+        Vector row(a.n), column(a.n);
+        for (int i = 0; i < a.n; ++i)
+            for (int j = 0; j < a.n; ++j)
+                for (double* size : {&row[i], &column[j]}) *size = std::max(*size, std::abs(a(i, j)));
+        for (int i = 0; i < a.n; ++i)
+            for (int j = 0; j < a.n; ++j)
+                if (a(i, j) != 0.0) a(i, j) /= std::sqrt(row[i]) * std::sqrt(column[j]);
+    }
+    eliminate(a, a.n);
+    return std::ranges::all_of(a.value, [=](Complex v) { return std::abs(v) < most; });     // no NaN either
+}
+
 /// A random matrix of which more is known than its entries.
 struct Known {
     Problem matrix;
@@ -268,6 +285,9 @@ private:
     Problem& matrix() { return known_.matrix; }
     bool general() const { return type_ == 11 || type_ == 13; }
     bool single() const { return single_; }
+    bool is_regular() { return known_.dominant || test::is_regular(matrix(), single() ? 1e2 : 1e6); }
+    /// Whether solutions are compared with the matrix.
+    bool looks() { return solver_.iparm(8) != -99 && !(solver_.iparm(34) == 1 && solver_.iparm(24) == 1 && solver_.iparm(25) == 1); }
     bool transposed() { return solver_.iparm(12) == 1 && type_ % 2 != 0; }
 
     void set(int number, int value)
@@ -314,7 +334,7 @@ private:
         const int error = solver_.call(phase, matrix(), b, x);
         text_ << "; phase " << phase;
         if (error != 0) wrong("error", error);
-        if (error == -4 && !known_.dominant) wrong_ = false;        // an honest one
+        if (error == -4 && !known_.dominant && (solver_.iparm(4) != 0 || !is_regular())) wrong_ = false;       // an honest one; iterations may fail
         return error;
     }
     int call(int phase)
@@ -390,15 +410,16 @@ private:
             Vector b = matrix().times(random_solution(columns)), x;
             const int error = solver.call(phase, matrix(), b, x);
             text_ << "; phase " << phase;
-            if (error != 0 && known_.dominant) wrong("error", error);
+            if (error != 0 && is_regular()) wrong("error", error);
             if (error == 0) expect_below("residual", residual(matrix(), x, b, false), 20 * std::max(1e-5, 10 * solver.dparm(2)));
         }
     }
 
-    /// Either each equation of each column is fulfilled, or there is a word of warning. Then other values take the same way, and two
-    /// matrices of one pattern share the handle, in any order.
+    /// Either each equation of each column is fulfilled, or there is a word of warning, which regular matrices don't excuse. Then other values take
+    /// the same way, and two matrices of one pattern share the handle, in any order.
     void compare_rough()
     {
+        known_.dominant = false;
         known_.matrix = rough_matrix(script_, type_, random_);
         const bool shared = script_.below(3) == 0;
         solver_.maxfct = 1 + shared;
@@ -440,8 +461,9 @@ private:
         }
         right = b;
         const int error = solver_.call(phase, matrix(), right, x);
-        const bool looks = solver_.iparm(8) != -99 && !(solver_.iparm(34) == 1 && solver_.iparm(24) == 1 && solver_.iparm(25) == 1);
-        if (error != 0 || solver_.iparm(14) > 0 || !looks) return;
+        const bool pivots_may_vanish = type_ == 1 || type_ == 3;        // which nothing replaces there
+        if (error != 0 && (error != -4 || (!pivots_may_vanish && is_regular()))) return wrong("error", error);
+        if (error != 0 || !looks() || (solver_.iparm(14) > 0 && !is_regular())) return;
         expect_below("an equation off by", backward_error(matrix(), solver_.iparm(6) == 1 ? right : x, b, transposed()), single() ? 1e-1 : 1e-9);
     }
 
@@ -474,7 +496,7 @@ private:
         else if (right != b) wrong("right-hand side changed", difference(right, b));
         const bool replaced = solver_.iparm(14) > 0;
         if (known_.dominant && replaced) wrong("pivots replaced", solver_.iparm(14));
-        if (replaced) return;
+        if (replaced && (!looks() || !is_regular())) return;
         const double bound = single() ? 1e-4 : known_.dominant ? 1e-13 : 1e-7;
         expect_below("residual", residual(matrix(), x, b, transposed()), bound);
         if (known_.dominant && !known_.uneven) expect_below("difference", difference(x, expected), single() ? 1e-4 : 1e-11);
@@ -484,7 +506,7 @@ private:
     {
         Dense a = whole(matrix());
         const auto [logarithm, phase] = eliminate(a, a.n);
-        if (solver_.iparm(14) > 0) return;
+        if (solver_.iparm(14) > 0 && !is_regular()) return;
         expect_below("determinant", std::abs(solver_.dparm(33) - logarithm), single() ? 1e-3 : 1e-8);
         if (type_ == 3 || type_ == 6 || type_ == 13)
             expect_below("phase of determinant", std::abs(std::remainder(solver_.dparm(32) - phase, 2 * M_PI)), 1e-8);

@@ -58,7 +58,7 @@ double relative_residual(smat* A, vec* x, vec* b)
 
 } // namespace
 
-std::string find_wrong_iteration(const std::uint8_t* bytes, std::size_t size)
+std::string find_wrong_iteration(const std::uint8_t* bytes, std::size_t size, int& solved)
 {
     Script script(bytes, size);
     const precon_table_entry& row = preconditioners[script.below(std::size(preconditioners))];
@@ -81,6 +81,7 @@ std::string find_wrong_iteration(const std::uint8_t* bytes, std::size_t size)
         solver_solve(s.get(), A, x.get(), b.get());
         if (method.name == std::string("PCG2") || !(s->residual < 0.1)) continue;       // in units of its own; no solution
         const double residual = relative_residual(A, x.get(), b.get());
+        solved += residual <= 11 * s->epsilon;
         if (residual <= std::max(3 * s->residual, 11 * s->epsilon)) continue;
         text << " [residual " << residual << ", told " << s->residual << ']';
         return text.str();

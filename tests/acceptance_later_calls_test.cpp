@@ -1,0 +1,330 @@
+// Who else asks whether a solution is accepted, and what is kept for later solves and factorizations.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <random>
+#include <string>
+#include <utility>
+
+#include "support/folder.h"
+#include "support/near.h"
+#include "support/solver.h"
+
+namespace vx::test {
+namespace {
+
+using Vector = std::vector<double>;
+
+/// Later solves may know more of the factor, and need fewer looks at the matrix. No bit of a solution depends on that.
+TEST(Refinement, IsTheSameForTheFirstSolveAndForLaterOnes)
+{
+    const auto in_units = [](Problem p, double unit) {                  // of every seventh equation
+        for (int i = 3; i < p.n; i += 7)
+            for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) p.a[k] *= unit;
+        return p;
+    };
+    const Problem weak = random_grid(1, 20, 20, 1, 1e-4), weaker = random_grid(11, 20, 20, 1, 1e-6);
+    struct { const char* name; Problem problem; double right_side; std::pair<int, int> parameter = {10, 13}; } cases[] = {
+        {"nothing to refine", random_grid(11, 20, 20, 1, 5), 1}, {"tiny numbers", random_grid(11, 20, 20, 1, 5), 1e-300},
+        {"growing values", weak, 1},                             {"more of them", weaker, 1},
+        {"small equations", in_units(weak, 1e-9), 1},            {"blocks", chain_of_grids(11, 8, 4), 1},
+        {"symmetric", random_grid(-2, 20, 20, 1, 5), 1},         {"growing with that", random_grid(-2, 20, 20, 1, 1e-5), 1, {21, 0}},
+        {"pairs of pivots", random_grid(-2, 20, 20, 1, 0.1), 1}, {"in files", random_grid(-2, 20, 20, 1, 5), 1, {50, 1}},
+        {"complex", random_grid(13, 20, 20, 1, 5), 1},           {"growing with that", random_grid(13, 20, 20, 1, 1e-5), 1},
+        {"both", random_grid(6, 20, 20, 1, 5), 1},               {"Hermitian", random_grid(-4, 20, 20, 1, 5), 1},
+    };
+    const Folder folder;                        // for the files
+    for (auto& c : cases)
+        for (const bool transposed : {false, true}) {
+            SCOPED_TRACE(std::string(c.name) + (transposed ? ", transposed" : ""));
+            Solver s(c.problem.type);
+            s.iparm(10) = 13;
+            s.iparm(11) = s.iparm(13) = 0;
+            s.iparm(12) = transposed;
+            s.iparm(c.parameter.first) = c.parameter.second;
+            ASSERT_EQ(s.call(12, c.problem), 0);
+            std::map<int, Vector> first;
+            for (int call = 0; call < 200; ++call) {
+                const int kind = call % 3;
+                Vector b = random_vector(c.problem.n * std::size_t(c.problem.parts()), kind + 1), x;
+                for (double& value : b) value *= c.right_side;
+                ASSERT_EQ(s.call(33, c.problem, b, x), 0);
+                if (call < 3) first[kind] = x;
+                ASSERT_EQ(x, first[kind]) << "call " << call;
+            }
+        }
+}
+
+/// Each equation reads the three before it, and the first ones the last.
+Problem feedback(double diagonal, double gain)
+{
+    constexpr int n = 60;
+    Problem p;
+    for (int i = 0; i < n; ++i) {
+        for (int j = std::max(0, i - 3); j < i; ++j) p.add(j, -gain * (1 - 0.01 * ((i + 2 * j) % 9)));
+        p.add(i, diagonal);
+        if (i < n - 1) p.add(n - 1, gain);
+        p.end_row();
+    }
+    return p;
+}
+
+/// Entries that double from pivot to pivot leave no digits, though none is much larger than the diagonal. Callers who don't hand over the matrix
+/// again get what the factor gives.
+TEST(Refinement, IsNotNeededWhereADiagonalLetsValuesGrow)
+{
+    for (const bool at_once : {true, false}) {
+        SCOPED_TRACE(at_once);
+        Problem p = feedback(1, 1.7), none;
+        none.n = p.n;
+        Vector b = random_vector(p.n), x;
+        Solver s(11);
+        if (!at_once) {
+            ASSERT_EQ(s.call(11, p), 0);
+        }
+        ASSERT_EQ(s.call(at_once ? 12 : 22, p), 0);
+        ASSERT_EQ(s.call(33, none, b, x), 0);
+        EXPECT_LT(backward_error(p, x, b), 1e-12);
+    }
+}
+
+/// Some divisions later values are too large for any number.
+TEST(Refinement, FollowsADiagonalThatNearlyVanishes)
+{
+    Problem before = feedback(8, 1), p = feedback(1e-9, 1);
+    Vector b = random_vector(p.n), x;
+    Solver s(11);
+    ASSERT_EQ(s.call(12, before), 0);
+    ASSERT_EQ(s.call(23, p, b, x), 0);
+    EXPECT_LT(backward_error(p, x, b), 1e-12);
+}
+
+/// Rows stay matched as their first values asked for, which later ones turn into growing pivots.
+TEST(Refinement, IsNotNeededAfterNewValuesWhereTheMatrixIsGone)
+{
+    const std::vector<Entry> entries = {{0, 0, 1e-6}, {0, 1, 1}, {0, 6, 1}, {1, 0, 1e3}, {1, 1, 1}, {1, 2, 1}, {2, 1, 1e-3}, {2, 2, 1},
+        {2, 3, 1e-6}, {2, 4, 1}, {3, 2, 1}, {3, 3, 1}, {3, 4, 1}, {4, 2, 1}, {4, 3, 1}, {4, 4, 1e3}, {4, 5, 1}, {5, 3, 1}, {5, 4, 1}, {5, 5, 1},
+        {5, 6, 1}, {6, 5, 1}, {6, 6, 1e-6}, {6, 7, 1}, {7, 6, 1e-3}, {7, 7, 1e3}, {7, 8, 1}, {8, 7, 1}, {8, 8, 1}};
+    std::vector<Entry> first = entries;
+    for (Entry& e : first) e.value = e.row == e.column ? 4 : 1;
+    Problem before = from_entries(11, 9, first), p = from_entries(11, 9, entries), pattern = p;
+    pattern.a = Vector();                       // a null pointer
+    Vector b = {1, 2, 3, 4, 5, 6, 7, 8, 9}, x;
+    for (const int matrices : {1, 2}) {         // which share the analysis
+        SCOPED_TRACE(matrices);
+        Solver s(11);
+        s.maxfct = matrices;
+        ASSERT_EQ(s.call(12, before), 0);
+        s.mnum = matrices;
+        ASSERT_EQ(s.call(22, p), 0);
+        ASSERT_EQ(s.call(33, pattern, b, x), 0);
+        if (matrices > 1) EXPECT_GT(s.iparm(14), 0);
+        else EXPECT_LT(residual(p, x, b), 1e-14);
+        if (matrices > 1) continue;
+        ASSERT_EQ(s.call(12, before), 0);
+        ASSERT_EQ(s.call(33, pattern, b, x), 0);
+        ASSERT_EQ(s.call(23, p, b, x), 0);      // whose own solution is refined, but not the next one
+        ASSERT_EQ(s.call(33, pattern, b, x), 0);
+        EXPECT_LT(residual(p, x, b), 1e-14);
+    }
+}
+
+/// A small network without a diagonal: zeros cost pivots, and another factor is needed. Later values begin with one like that.
+TEST(Refinement, SolvesSimilarMatricesInARow)
+{
+    constexpr int n = 12;
+    std::mt19937 random(2);
+    std::map<std::pair<int, int>, double> values;
+    for (int i = 0; i < n; ++i) {
+        values[{i, i}] = 0;
+        for (int k = 0; k < 4; ++k)
+            if (const int j = int(random() % n); j != i) values[std::minmax(i, j)] = std::pow(10, 0.08 * (random() % 100));
+    }
+    Solver s(-2);
+    s.iparm(21) = 1;
+    for (const double change : {0., 0.01, 0.02}) {
+        std::vector<Entry> entries;
+        for (const auto& [place, value] : values) entries.push_back({place.first, place.second, value * (1 + change * place.second)});
+        Problem p = from_entries(-2, n, entries);
+        const Vector expected(n, 1);
+        Vector b = p.times(expected), x;
+        ASSERT_EQ(s.call(change == 0 ? 12 : 22, p), 0);
+        ASSERT_EQ(s.call(33, p, b, x), 0);
+        expect_near(x, expected, 1e-8);
+    }
+}
+
+/// Rows stay matched as their first values asked for. That leaves tiny pivots in one matrix, whose small equations were off, and values beyond the
+/// range of single precision in the other.
+TEST(Refinement, SolvesMatricesWhoseLargeEntriesMoved)
+{
+    const struct { int n, single, matrices; double accuracy; std::vector<Entry> first, entries; } cases[] = {
+        {4, 0, 1, 1e-10,
+         {{0, 0, 0.0021}, {0, 1, 4.2e+04}, {0, 2, -1.6e+02}, {0, 3, 2.7e+04}, {1, 0, -0.024}, {1, 1, 1.8e+07}, {1, 2, 7.4e+03}, {2, 0, 0.00035},
+          {2, 1, -1.8e+05}, {2, 2, -5.8e+03}, {2, 3, -6.5e+04}, {3, 2, -0.001}, {3, 3, 5.1}},
+         {{0, 0, 0}, {0, 1, 92}, {0, 2, 0.006}, {0, 3, -0.00035}, {1, 0, -2.2e+04}, {1, 1, 0}, {1, 2, 5.8e+06}, {2, 0, -0.62}, {2, 1, -2.7e+02},
+          {2, 2, 0}, {2, 3, -0.0021}, {3, 2, -5.6e+05}, {3, 3, -1e+04}}},
+        {9, 1, 2, 1e-2,
+         {{0, 0, 1.3}, {0, 1, 0.045}, {0, 2, 0.065}, {0, 3, -0.0074}, {0, 6, -0.12}, {1, 0, -0.23}, {1, 1, 1}, {2, 0, 0.049}, {2, 2, 1.5},
+          {2, 3, 0.027}, {2, 4, -0.075}, {2, 5, 0.056}, {2, 7, 0.1}, {3, 0, 0.02}, {3, 2, 0.086}, {3, 3, -1.4}, {3, 4, -0.091}, {3, 6, -0.12},
+          {3, 8, -0.046}, {4, 2, 0.064}, {4, 3, -0.1}, {4, 4, 1.3}, {4, 5, -0.1}, {4, 6, -0.039}, {4, 8, 0}, {5, 1, 0.081}, {5, 2, -0.089},
+          {5, 4, -0.1}, {5, 5, -1.4}, {5, 7, 0.11}, {6, 3, -0.031}, {6, 4, -0.065}, {6, 6, 1.4}, {7, 4, 0.025}, {7, 5, 0.1}, {7, 7, 1.1},
+          {8, 2, 0.097}, {8, 4, 0}, {8, 8, 1.3}},
+         {{0, 0, 0}, {0, 1, -0.069}, {0, 2, -0.085}, {0, 3, -0.11}, {0, 6, 1.4}, {1, 0, -1.4}, {1, 1, 0}, {2, 0, -0.023}, {2, 2, 0},
+          {2, 3, -0.12}, {2, 4, 0.013}, {2, 5, 0.024}, {2, 7, -1.1}, {3, 0, 0.035}, {3, 2, -0.1}, {3, 3, 0}, {3, 4, -0.1}, {3, 6, -0.077},
+          {3, 8, -1.2}, {4, 2, 0.049}, {4, 3, 0}, {4, 4, 0}, {4, 5, 1.1}, {4, 6, 0.12}, {4, 8, -0.0088}, {5, 1, -1.4}, {5, 2, 0}, {5, 4, -0.081},
+          {5, 5, 0}, {5, 7, 0}, {6, 3, 1.1}, {6, 4, 0.035}, {6, 6, 0}, {7, 4, 1.3}, {7, 5, -0.2}, {7, 7, 0}, {8, 2, 1.3}, {8, 4, -0.086},
+          {8, 8, 0}}}};
+    for (const auto& c : cases)
+        for (const double unit : {1., 0x1p12, 0x1p40}) {
+            SCOPED_TRACE(testing::Message() << c.n << " equations, unit " << unit);
+            std::vector<Entry> entries = c.entries;
+            Vector largest(c.n), b(c.n), x;
+            for (Entry& e : entries) {
+                const double own = std::pow(unit, e.column * 3 % 5 - 2);
+                largest[e.column] = std::max(largest[e.column], std::abs(e.value) * own);
+                e.value *= own * std::pow(unit, e.row * 2 % 5 - 2);
+            }
+            for (const Entry& e : entries) b[e.row] += e.value.real() / largest[e.column];
+            Problem before = from_entries(11, c.n, c.first), p = from_entries(11, c.n, entries);
+            Solver s(11);
+            s.iparm(29) = c.single;
+            s.maxfct = c.matrices;
+            ASSERT_EQ(s.call(12, before), 0);
+            s.mnum = c.matrices;                // the second one has to take the analysis as it is
+            ASSERT_EQ(s.call(22, p), 0);
+            ASSERT_EQ(s.call(33, p, b, x), 0);
+            for (int i = 0; i < c.n; ++i) EXPECT_NEAR(x[i] * largest[i], 1, c.accuracy) << i;
+        }
+}
+
+/// A singular network comes first. What it taught must not spoil the next one, which is a good one, though the old matching costs it as many pivots.
+TEST(Refinement, SolvesSmallEquationsAfterASingularMatrix)
+{
+    Problem singular = from_entries(-2, 11, {{0, 1, 1}, {0, 3, 0}, {1, 3, -1}, {1, 9, -1}, {2, 2, 1}, {2, 3, 1}, {2, 4, 0}, {3, 7, -1}, {4, 4, -1}, {4, 5, 0},
+                                             {4, 7, -1}, {4, 9, -1}, {6, 7, 1}, {6, 10, 0}, {8, 8, -1}, {8, 9, 0}, {10, 10, 0}});
+    Problem good = from_entries(-2, 11, {{0, 1, 1}, {0, 3, 1e-14}, {1, 3, 1e-15}, {1, 9, 1}, {2, 2, 1}, {2, 3, 1e-14}, {2, 4, 1}, {3, 7, 5e-15}, {4, 4, 0.01}, {4, 5, 1},
+                                         {4, 7, 0.01}, {4, 9, 0.1}, {6, 7, 1}, {6, 10, 0.1}, {8, 8, 1}, {8, 9, 1}, {10, 10, 1}});
+    Solver s(-2);
+    s.iparm(11) = s.iparm(21) = 1;
+    s.iparm(13) = 3;
+    Vector b = random_vector(11), x;
+    EXPECT_EQ(s.call(13, singular, b, x), -4);
+    b = Vector(11);
+    b[0] = 1;
+    ASSERT_EQ(s.call(23, good, b, x), 0);
+    EXPECT_LT(backward_error(good, x, b), 1e-10);
+}
+
+/// A singular matrix in between has as many replaced pivots as the next one needs with its matching.
+TEST(Refinement, SolvesGoodMatricesAfterASingularOne)
+{
+    constexpr int rings = 36, length = 8, pairs = 180, n = rings * length + 2 * pairs;
+    for (unsigned seed = 1; seed < 5; ++seed) {
+        SCOPED_TRACE(seed);
+        const Vector random = random_vector(n, seed);
+        const auto matrix = [&](double diagonal, double even, double odd, double pivot) {
+            std::vector<Entry> entries;
+            for (int i = 0; i < rings * length; ++i) {
+                entries.push_back({i, i, diagonal * (1.5 + random[i] / 2)});
+                entries.push_back({i, i / length * length + (i + 1) % length, i % 2 ? odd : even});
+            }
+            for (int k = 0; k < pairs; ++k) {
+                const int i = rings * length + 2 * k;
+                const double last = 1 + pivot * std::pow(10, 1.4 * random[k]);
+                for (const Entry& e : {Entry{i, i, 1}, {i, i + 1, 1}, {i + 1, i, 1}, {i + 1, i + 1, last}}) entries.push_back(e);
+            }
+            return from_entries(11, n, entries);
+        };
+        Problem first = matrix(1, 0.1, 0.1, 1), singular = matrix(0, 0, 1, 1), good = matrix(1, 0, 0, 5e-10);
+        Vector b(n), x;
+        for (int i = 0; i < n; ++i) b[i] = (i * 7919 % 101) / 50. - 1;
+        Solver s(11);
+        EXPECT_EQ(s.call(13, first, b, x), 0);
+        EXPECT_EQ(s.call(23, singular, b, x), -4);
+        EXPECT_EQ(s.call(23, good, b, x), 0);
+        EXPECT_LT(residual(good, x, b), 1e-12);
+    }
+}
+
+/// Multiple shooting: one component of the state grows from each interval to the next one, the other one decays. No pivot is small, but what they are
+/// multiplied by adds up.
+TEST(Refinement, HelpsPartialSolvesWhoseFactorHasGrown)
+{
+    constexpr int n = 94;
+    const Vector random = random_vector(200, 632);
+    const double growth = 5 + 3 * random[198], step[2][2] = {{1 / growth, 0.3 * random[197]}, {0.3 * random[196], growth}};
+    for (const int type : {1, 3}) {
+        std::vector<Entry> entries;
+        for (int i = 0; i < n; ++i) {
+            entries.push_back({i, i, 1});
+            for (int j = 0; j < 2 && i >= 2; ++j) {
+                entries.push_back({i, i / 2 * 2 - 2 + j, -step[i % 2][j]});
+                entries.push_back({i / 2 * 2 - 2 + j, i, 0});
+            }
+            if (i < 2) entries.insert(entries.end(), {{i, n - 2 + i, 1}, {n - 2 + i, i, 0}});
+        }
+        Problem p = from_entries(type, n, entries);
+        Vector b(n * p.parts()), whole, x;
+        Solver s(type), partial(type);
+        partial.perm.resize(n);
+        for (int i = 0; i < n; ++i) b[i * p.parts()] = partial.perm[i] = random[i] > 0.8;
+        partial.iparm(31) = 1;
+        ASSERT_EQ(s.call(13, p, b, whole), 0);
+        ASSERT_LT(residual(p, whole, b), 1e-14);
+        ASSERT_EQ(partial.call(12, p), 0);
+        ASSERT_EQ(partial.call(33, p, b, x), 0);
+        for (int i = 0; i < n; ++i)
+            if (partial.perm[i]) { EXPECT_NEAR(x[i * p.parts()], whole[i * p.parts()], 1e-10) << "type " << type; }
+    }
+}
+
+/// M is factorized, A is solved with.
+struct OldFactor {
+    const char* name;
+    Problem m, a;
+    int mode;                   // iparm(4)
+    Vector b, x;
+    int error, steps;           // iparm(20); -1: any
+};
+
+TEST(Refinement, IteratesWithAnOlderFactor)
+{
+    const std::vector<Complex> matrix{4, 1, 0, 1, 3, 1, 0, 1, 5}, diagonal{4, 0, 0, 0, 3, 0, 0, 0, 5}, unit{1, 0, 0, 1};
+    const Complex i(0, 1);
+    const Vector b{0, 0, 0, 1, 2, 3}, x{0, 0, 0, 7. / 51, 23. / 51, 26. / 51};
+    const OldFactor cases[] = {
+        {"conjugate gradients squared", dense(11, 3, diagonal), dense(11, 3, matrix), -101, b, x, 0, 3},
+        {"conjugate gradients", dense(-2, 3, diagonal), dense(-2, 3, matrix), -102, b, x, 0, 4},
+        {"no curvature", dense(-2, 2, unit), dense(-2, 2, {4, 0, 0, -1}), -62, {-1, 3}, {}, -4, 0},
+        {"values grew", dense(11, 3, diagonal), dense(11, 3, {4e8, 1e8, 0, 1e8, 3e8, 1e8, 0, 1e8, 5e8}), -121, {0, 0, 0, 1e8, 2e8, 3e8}, x, 0, -1},
+        {"nothing left to go on with", dense(13, 2, unit), dense(13, 2, {0, 1, -i, 1}), -61, {1, 0, 0, 0}, {}, -4, 0},
+    };
+    for (const OldFactor& c : cases) {
+        SCOPED_TRACE(c.name);
+        Solver s(c.a.type);
+        s.iparm(1) = 1;
+        s.iparm(13) = 0;
+        Problem m = c.m, a = c.a;
+        ASSERT_EQ(s.call(12, m), 0);
+        s.iparm(4) = c.mode;
+        Vector right = c.b, solution;
+        ASSERT_EQ(s.call(23, a, right, solution), c.error);
+        if (c.error != 0) {
+            EXPECT_LT(s.iparm(20), 0);
+            continue;
+        }
+        expect_near(solution, c.x);
+        if (c.steps < 0) continue;
+        EXPECT_EQ(s.iparm(20), c.steps);
+        s.iparm(4) = 0;
+        ASSERT_EQ(s.call(33, a, right, solution), 0);
+        expect_near({solution.begin() + 3, solution.end()}, {0.25, 2. / 3, 0.6});       // M is still there
+    }
+}
+
+} // namespace
+} // namespace vx::test

@@ -1,0 +1,83 @@
+// Nearly singular matrices: replaced pivots are told, and solutions stay moderate.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "support/solver.h"
+
+namespace vx::test {
+namespace {
+
+using Vector = std::vector<double>;
+
+/// Two constraints repeat others, so that the multipliers have no definite values. Another factor would find some of 10^8.
+TEST(Refinement, KeepsModerateSolutionsOfSingularSystems)
+{
+    constexpr int unknowns = 7, constraints = 5, n = unknowns + constraints;
+    const double weight[unknowns] = {0.006, 20, 0.02, 20, 2000, 0.5, 0.02};
+    double constraint[constraints][unknowns] = {{-0.9, 0, 0.2, -0.03, 0.2, 0.5, 0}, {0, 0, -0.4, 0, 0, 0, 0}, {0.08, 0, -0.7, 0, 0, 0, 0}};
+    std::vector<Entry> entries;
+    for (int j = 0; j < unknowns; ++j) {
+        for (const int r : {3, 4}) constraint[r][j] = constraint[0][j] * (1 + r) + constraint[1][j];
+        entries.push_back({j, j, weight[j]});
+        for (int r = 0; r < constraints; ++r)
+            if (constraint[r][j] != 0) entries.push_back({j, unknowns + r, constraint[r][j]});
+    }
+    for (int r = unknowns; r < n; ++r) entries.push_back({r, r, 0.});
+    Problem p = from_entries(-2, n, entries);
+    Vector b{-0.03, -0.002, 20, -0.8, 0.8, -0.2, 0.006, 0, 0, 0, 0, 0}, x;
+    Solver s(-2);
+    s.iparm(13) = 2;
+    s.iparm(10) = 10;
+    s.iparm(11) = s.iparm(21) = 1;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_GT(s.iparm(14), 0);
+    EXPECT_LT(residual(p, x, b), 1e-14);
+    for (const double value : x) EXPECT_LT(std::abs(value), 1e4);
+}
+
+/// An optimiser's later matrix. The third constraint is the sum of the others, so that any number may be added to their multipliers: GMRES adds 10^8
+/// while it mends a small equation.
+TEST(Refinement, KeepsModerateMultipliersWhileItMendsSmallEquations)
+{
+    const auto matrix = [](const Vector& weights) {
+        std::vector<Entry> entries = {{1, 6, 2}, {1, 8, 2}, {3, 7, -3}, {3, 8, -3}, {5, 7, 2}, {5, 8, 2}};
+        for (int i = 0; i < 9; ++i) entries.push_back({i, i, i < 6 ? weights[i] : 0});
+        return from_entries(-2, 9, entries);
+    };
+    Problem first = matrix({1, 1, 1, 1, 1, 1}), p = matrix({10, 0.1, 0.1, 0.01, 1, 100});
+    const Vector exact{0, 0, 0, 1, 2, 1, 4, -1, -1};
+    Vector b = p.times(exact), x;
+    Solver s(-2);
+    ASSERT_EQ(s.call(11, first), 0);
+    ASSERT_EQ(s.call(23, p, b, x), 0);
+    EXPECT_GT(s.iparm(14), 0);
+    EXPECT_LT(residual(p, x, b), 1e-14);
+    for (const double value : x) EXPECT_LT(std::abs(value), 100);
+}
+
+/// D·(c·I - 1)·D has one negative eigenvalue. With c = 2 its second pivot vanishes, but for rounding errors, whose sign means nothing. With 4.5 none does.
+TEST(Refinement, TellsWhenSignsOfPivotsMeanNothing)
+{
+    constexpr int n = 10;
+    int sure = 0;
+    for (unsigned seed = 1; seed <= 20; ++seed) {
+        Vector d = random_vector(n, seed);
+        for (double& value : d) value = std::pow(10, 6 * value);
+        for (const double c : {2., 4.5}) {
+            std::vector<Complex> values(n * n);
+            for (int i = 0; i < n; ++i)
+                for (int j = 0; j < n; ++j) values[i * n + j] = d[i] * d[j] * (i == j ? c - 1 : -1);
+            Problem p = dense(-2, n, values);
+            Solver s(-2);
+            ASSERT_EQ(s.call(12, p), 0);
+            EXPECT_TRUE(s.iparm(14) > 0 || s.iparm(23) == 1) << s.iparm(23) << " negative ones, seed " << seed;
+            sure += c != 2 && s.iparm(14) == 0;
+        }
+    }
+    EXPECT_GT(sure, 15);
+}
+
+} // namespace
+} // namespace vx::test

@@ -1,0 +1,249 @@
+// Other factors of the same matrix solve where the caller's can't.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <thread>
+#include <utility>
+
+#include "support/near.h"
+#include "support/solver.h"
+
+namespace vx::test {
+namespace {
+
+using Vector = std::vector<double>;
+
+/// In mixed units most pivots count as too small, and what replaces them leaves nothing of the matrix. Threads that solve side by side share
+/// the factor that is made instead.
+TEST(Refinement, FactorizesAnewWhereReplacedPivotsLeaveNothing)
+{
+    for (const int type : {-2, 11}) {
+        SCOPED_TRACE(type);
+        Problem p = random_grid(type, 12, 12, 1, 0.3);
+        const auto unit = [](int i) { return std::pow(10., i * 7 % 25 - 12); };
+        Vector exact = random_vector(p.n);
+        for (int i = 0; i < p.n; ++i) {
+            exact[i] /= unit(i);
+            for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) p.a[k] *= unit(i) * unit(p.ja[k] - 1);
+        }
+        const Vector b = p.times(exact);
+        Solver s(type);
+        s.iparm(11) = s.iparm(13) = 0;
+        ASSERT_EQ(s.call(12, p), 0);
+        EXPECT_GT(s.iparm(14), 0);
+        std::vector<std::thread> threads;
+        for (int thread = 0; thread < 4; ++thread)
+            threads.emplace_back([&] {
+                Solver own(type);                           // parameters of its own; the handle is that of all
+                Vector right = b, x;
+                own.iparm(11) = own.iparm(13) = 0;
+                own.pt = s.pt;
+                EXPECT_EQ(own.call(33, p, right, x), 0);
+                own.pt = {};
+                EXPECT_LT(backward_error(p, x, b), 1e-10);
+                for (int i = 0; i < p.n; ++i) EXPECT_NEAR(x[i] * unit(i), exact[i] * unit(i), 1e-8) << i;
+            });
+        for (std::thread& thread : threads) thread.join();
+    }
+}
+
+/// A network of stiff and soft springs: whatever rows are matched, pivots are replaced here; the condition is 200, once units are the same.
+TEST(Refinement, FindsAnyPivotsOfSmallMatrices)
+{
+    for (const int type : {-2, -4}) {
+        SCOPED_TRACE(type);
+        Problem p = from_entries(type, 11, {{0, 0, 16}, {0, 1, 4}, {0, 6, 0.5}, {0, 7, 0.125}, {0, 9, 16}, {1, 1, 1}, {1, 2, 0x1p-12}, {1, 5, 0x1p17}, {2, 2, 0x1p-24},
+                                            {2, 3, 0.125}, {2, 4, 0x1p-7}, {2, 8, 0x1p-25}, {3, 3, 0x1p18}, {3, 6, 64}, {4, 4, 1024}, {4, 10, 0x1p22}, {5, 5, 0x1p34},
+                                            {5, 6, 0x1p14}, {6, 6, 0x1p-6}, {7, 7, 0x1p-10}, {7, 8, 0x1p-18}, {8, 8, 0x1p-26}});
+        Solver s(type);
+        for (const int one : {8, 9, 10}) {                          // later factorizations begin with what helped the first one
+            Vector b(p.n * p.parts()), x;
+            b[one * p.parts()] = 1;
+            Vector right = b;
+            ASSERT_EQ(s.call(one == 8 ? 13 : 23, p, right, x), 0) << one;
+            EXPECT_LT(residual(p, x, b), 1e-14);
+        }
+    }
+}
+
+/// Waves along a line with some shortcuts, as in a network of springs and masses: entries of the same size cancel out wherever they meet, and equations
+/// have units of their own.
+TEST(Refinement, FindsAnyPivotsWhereEntriesAreAlike)
+{
+    constexpr int n = 260;
+    for (const int seed : {2372, 2391, 2394}) {
+        SCOPED_TRACE(seed);
+        const Vector random = random_vector(4 * n, seed);
+        std::map<std::pair<int, int>, double> values;
+        for (int i = 0; i < n; ++i) {
+            values[{i, i}] = random[i] > -0.66;
+            if (i + 1 < n) values[{i, i + 1}] = -1;
+            const int j = int((random[n + i] + 1) / 2 * n);
+            if (random[3 * n + i] > 0 && j < n) values[{std::min(i, j), std::max(i, j)}] = 1;
+        }
+        std::vector<Entry> entries;
+        for (const auto& [place, value] : values)
+            entries.push_back({place.first, place.second, value * std::pow(10, 4 * (random[2 * n + place.first] + random[2 * n + place.second]))});
+        Problem p = from_entries(-2, n, entries);
+        Vector b = random_vector(n, 7000 + seed), x;
+        for (int i = 0; i < n; i += 3) b[i] = 0;
+        EXPECT_EQ(Solver(-2).call(13, p, b, x), 0);
+        EXPECT_LT(residual(p, x, b), 1e-9);
+    }
+}
+
+/// On regular grids all neighbours are as good a match as any, and what one matching leaves cancels out.
+TEST(Refinement, SolvesWavesOnRegularGrids)
+{
+    struct { int type, width, height; double diagonal; int perturbation; } const cases[] = {
+        {11, 16, 17, 0, 12}, {11, 27, 27, 0.5, 12}, {11, 61, 62, 0, 12}, {11, 61, 62, 0, 5}, {13, 31, 32, 0, 12},
+    };
+    for (const auto& c : cases) {
+        Problem p = grid(c.type, c.width, c.height, 1, c.diagonal);
+        Vector b = random_vector(std::size_t(p.n) * p.parts()), x;
+        Solver s(c.type);
+        s.iparm(10) = c.perturbation;
+        EXPECT_EQ(s.call(13, p, b, x), 0) << c.type << " with " << p.n;
+        EXPECT_LT(residual(p, x, b), 1e-11);
+    }
+}
+
+/// Rows may stay where they are, but the scaling that comes with a matching is one of many, and may leave far too small pivots.
+TEST(Refinement, SolvesWavesInTwoUnits)
+{
+    Problem p = grid(11, 80, 80, 1, 3.9);
+    const auto unit = [&](int i) { return 2 * i > p.n ? 0x1p-30 : 0x1p30; };
+    Vector exact(p.n), x;
+    for (int i = 0; i < p.n; ++i) {
+        exact[i] = 1 / unit(i);
+        for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) p.a[k] *= unit(i) * unit(p.ja[k] - 1);
+    }
+    Vector b = p.times(exact);
+    ASSERT_EQ(Solver(11).call(13, p, b, x), 0);
+    for (int i = 0; i < p.n; ++i) x[i] *= unit(i);
+    expect_near(x, Vector(p.n, 1), 1e-8);
+}
+
+/// A band of small integers. Two pivots vanish whichever way the equations are matched. Far too small ones in their place leave no digits.
+TEST(Refinement, RepairsWhatLargerPivotsLeave)
+{
+    constexpr int n = 8;
+    const int band[n][5] = {{0, 0, 0, -2, 1}, {0, -1, 1, -2, -2}, {1, 2, 2, -2, 1}, {1, 1, 0, -2, 2},
+                            {2, -1, 1, 1, 0}, {2, -1, -2, -2, 1}, {2, -2, -2, 1, 0}, {1, 1, 0, 0, 0}};
+    std::vector<Entry> entries;
+    for (int i = 0; i < n; ++i)
+        for (int k = 0; k < 5; ++k)
+            if (band[i][k] != 0) entries.push_back({i, i + k - 2, band[i][k]});
+    Problem p = from_entries(11, n, entries);
+    const Vector exact{1, 2, 3, 4, 5, 6, 7, 8};
+    Vector b = p.times(exact), x;
+    ASSERT_EQ(Solver(11).call(13, p, b, x), 0);
+    expect_near(x, exact, 1e-8);
+}
+
+/// Unscaled pivots would overflow: in place of the zero there stands a tiny one.
+TEST(Refinement, SolvesSystemsOfHugeNumbers)
+{
+    for (const int type : {-2, -4, 6}) {
+        Problem p = dense(type, 3, {0, 1e160, 2e160, 1e160, 0, 3e160, 2e160, 3e160, 0});
+        const Vector exact = random_vector(3 * p.parts());
+        Vector b = p.times(exact), x;
+        Solver s(type);
+        s.iparm(21) = s.iparm(11) = s.iparm(13) = 0;
+        ASSERT_EQ(s.call(13, p, b, x), 0) << type;
+        expect_near(x, exact, 1e-12);
+    }
+}
+
+/// A Hermitian matrix of ±1 and ±1 ± i in steep units. One pivot is replaced, and corrections with that factor stall while some unknowns have no right
+/// digit yet.
+TEST(Refinement, FactorizesAnewWhereCorrectionsStall)
+{
+    const int units[] = {4, -23, -20, 37, 24, 40, -10, -28, 8, -9, -4, -5};
+    std::vector<Entry> entries{
+        {0, 0, 1}, {0, 2, -1}, {0, 3, -1}, {0, 6, {-1, 1}}, {0, 7, -1}, {0, 8, 1}, {0, 9, {1, -1}}, {0, 11, 1}, {1, 1, -1}, {1, 2, {1, -1}},
+        {1, 3, {-1, -1}}, {1, 4, {1, -1}}, {1, 5, 1}, {1, 6, -1}, {1, 7, -1}, {1, 9, -1}, {2, 2, -1}, {2, 3, 1}, {2, 4, -1}, {2, 6, {1, 1}},
+        {2, 7, 1}, {2, 9, 1}, {2, 10, 1}, {2, 11, {-1, -1}}, {3, 3, 1}, {3, 8, -1}, {3, 9, {1, 1}}, {3, 11, {-1, -1}}, {4, 4, -1}, {4, 5, 1},
+        {4, 7, {-1, -1}}, {4, 8, {-1, 1}}, {4, 10, {1, -1}}, {4, 11, 1}, {5, 5, -1}, {5, 10, {-1, 1}}, {5, 11, {1, -1}}, {6, 6, 1}, {6, 7, -1},
+        {6, 9, 1}, {6, 10, -1}, {7, 7, -1}, {7, 8, 1}, {7, 9, {-1, -1}}, {7, 10, {-1, -1}}, {7, 11, 1}, {8, 8, 1}, {8, 9, 1}, {8, 10, -1},
+        {9, 9, 1}, {9, 10, {1, -1}}, {9, 11, {1, 1}}, {10, 10, 1}, {10, 11, {-1, 1}}, {11, 11, -1}};
+    for (Entry& e : entries) e.value *= std::exp2(units[e.row] + units[e.column]);
+    Problem p = from_entries(-4, 12, entries);
+    Vector largest(12), exact = random_vector(24), x;
+    for (const Entry& e : entries)
+        for (const int i : {e.row, e.column}) largest[i] = std::max(largest[i], std::abs(e.value.real()));
+    for (int i = 0; i < 24; ++i) exact[i] = i % 2 ? 0 : std::copysign(0.5 + std::abs(exact[i]), exact[i]) / largest[i / 2];
+    Vector b = p.times(exact);
+    Solver s(-4);
+    s.iparm(8) = s.iparm(11) = 1;
+    s.iparm(13) = 2;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    for (int i = 0; i < 24; i += 2) EXPECT_NEAR(x[i] / exact[i], 1, 1e-4) << i;
+}
+
+/// Steady transport to the lower right, with differences on both sides of each point: any matching replaces many pivots.
+TEST(Refinement, IsMadeUpForByOtherFactorsWhereItIsForbidden)
+{
+    constexpr int width = 40, n = width * width;
+    for (const int type : {11, 13}) {
+        std::vector<Entry> entries;
+        for (int i = 0; i < n; ++i) {
+            const bool ends = i >= n - width, ends_row = i % width == width - 1;
+            if (i >= width) entries.push_back({i, i - width, ends ? -1 : -0.5});
+            if (i % width) entries.push_back({i, i - 1, ends_row ? -1 : -0.5});
+            entries.push_back({i, i, ends + ends_row});
+            if (!ends_row) entries.push_back({i, i + 1, 0.5});
+            if (!ends) entries.push_back({i, i + width, 0.5});
+        }
+        Problem p = from_entries(type, n, entries);
+        Vector b(n * p.parts(), 1), x;
+        Solver s(type);
+        s.iparm(34) = 1;
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_LT(residual(p, x, b), 1e-14);
+    }
+}
+
+/// A structurally symmetric matrix is taken as a general one then.
+TEST(Refinement, IsNotNeededWherePivotsOfStructurallySymmetricMatricesVanish)
+{
+    constexpr int n = 40;
+    std::vector<Entry> chain, singular;
+    for (int i = 0; i + 1 < n; ++i) chain.insert(chain.end(), {{i, i + 1, 1}, {i + 1, i, 2}});
+    for (int i = 0; i < n; ++i) singular.insert(singular.end(), {{i, i, 2}, {i, (i + 1) % n, -1}, {(i + 1) % n, i, -1}});
+    for (const int type : {1, 3}) {
+        SCOPED_TRACE(type);
+        Problem p = from_entries(type, n, chain);
+        Vector b = p.times(random_vector(n * p.parts())), x;
+        Solver s(type);
+        ASSERT_EQ(s.call(12, p), 0);
+        ASSERT_EQ(s.call(33, p, b, x), 0);
+        EXPECT_LT(residual(p, x, b), 1e-14);
+        for (double& value : p.a) value *= 3;                       // later values and other phases go on with that
+        ASSERT_EQ(s.call(23, p, b, x), 0);
+        EXPECT_LT(residual(p, x, b), 1e-14);
+        EXPECT_EQ(s.call(-22, p), 0);
+        Problem none = from_entries(type, n, singular);
+        EXPECT_EQ(Solver(type).call(12, none), -4) << "singular ones are still refused";
+    }
+}
+
+/// Multiple shooting: each step multiplies entries of the factor, and these overflow though the condition is 16.
+TEST(Refinement, SolvesWhereFactorsGrowWithoutEnd)
+{
+    constexpr int steps = 3000;
+    const double h = 0.3, same = std::exp(-h / 6) * std::cosh(h), other = std::exp(-h / 6) * std::sinh(h);
+    std::vector<Entry> entries{{0, 0, 1}, {0, 2 * steps, 1}, {1, 1, 1}, {1, 2 * steps + 1, 1}};
+    for (int i = 2; i < 2 * steps + 2; ++i) entries.insert(entries.end(), {{i, i - 2, -same}, {i, (i - 2) ^ 1, -other}, {i, i, 1}});
+    Problem p = from_entries(11, 2 * steps + 2, entries);
+    Vector b(p.n, 1), x;
+    Solver s(11);
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_LT(residual(p, x, b), 1e-14);
+}
+
+} // namespace
+} // namespace vx::test

@@ -1,0 +1,177 @@
+// What a factor's own remedies, refinement and GMRES, do for solutions that are not accepted.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <numeric>
+
+#include "support/near.h"
+#include "support/solver.h"
+#include "vextral.h"
+
+namespace vx::test {
+namespace {
+
+using Vector = std::vector<double>;
+
+TEST(Refinement, DoesNotDependOnTheScaleOfTheRightHandSide)
+{
+    Solver s(11);
+    s.iparm(8) = -10;
+    Problem p = dense(11, 60, [] {
+        const Vector values = random_vector(3600);
+        return std::vector<Complex>(values.begin(), values.end());
+    }());
+    Vector b = random_vector(60), tiny = b, x, y;
+    for (double& v : tiny) v *= 0x1p-60;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_LT(residual(p, x, b), 1e-14);
+    EXPECT_LT(s.dparm(34), 1e-12);
+    ASSERT_EQ(s.call(33, p, tiny, y), 0);
+    for (double& v : y) v *= 0x1p60;
+    EXPECT_EQ(x, y);
+
+    Vector nothing(60);
+    ASSERT_EQ(s.call(33, p, nothing, x), 0);
+    EXPECT_EQ(x, nothing);
+    EXPECT_EQ(s.dparm(34), 0);
+}
+
+TEST(Refinement, RepairsAFactorInSinglePrecisionInPlace)
+{
+    Solver s(11, 1);            // fewer threads than the machine has
+    s.iparm(29) = 1;
+    s.iparm(8) = 6;
+    s.iparm(6) = 1;
+    Problem p = random_grid(11, 10, 10, 3, 5);
+    const Vector right = random_vector(2 * std::size_t(p.n));
+    Vector b = right, scratch;
+    ASSERT_EQ(s.call(13, p, b, scratch), 0);
+    EXPECT_LT(residual(p, b, right), 1e-14);
+    EXPECT_GE(s.iparm(7), 2);
+}
+
+/// Without pivots that count as too small, and without being asked. Each column is a supernode, so rows cannot be interchanged.
+TEST(Refinement, StartsWhenPivotsGrow)
+{
+    constexpr int n = 100;                                  // of the worst case for interchanges of rows
+    std::vector<Complex> worst(n * n);
+    for (int i = 0; i < n; ++i) {
+        std::fill_n(&worst[i * n], i, -1);
+        worst[i * n + i] = worst[i * n + n - 1] = 1;
+    }
+    struct { const char* name; Problem matrix; double left, without; } const cases[] = {
+        {"small", dense(11, 2, {1e-9, 1, 1, 1}), 1e-15, 1e-5}, {"symmetric", dense(-2, 2, {1e-7, 1, 1, 1}), 1e-15, 1e-5}, {"worst", dense(11, n, worst), 1e-10, 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Problem p = c.matrix;
+        Solver s(p.type, 1);
+        s.iparm(5) = s.iparm(30) = 1;
+        s.iparm(11) = s.iparm(13) = 0;
+        s.perm.resize(p.n);
+        std::iota(s.perm.begin(), s.perm.end(), 1);
+        Vector b = random_vector(p.n), x;
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_EQ(s.iparm(14), 0);
+        EXPECT_LT(backward_error(p, x, b), c.left);
+        Problem absent;                                     // solves need no matrix, but without one nothing is repaired
+        absent.type = p.type;
+        absent.n = p.n;
+        Problem other = p;                                  // nor does the next matrix change what the factor of this one gives
+        other.a[0] += 1;
+        for (Problem* given : {&absent, &other}) {
+            ASSERT_EQ(s.call(33, *given, b, x), 0);
+            EXPECT_LT(residual(p, x, b), c.without);
+        }
+    }
+}
+
+/// Replaced pivots spoil as many directions of the solution, and refinement alone would take forever.
+TEST(Refinement, FindsWhatReplacedPivotsHide)
+{
+    for (const int type : {-2, 11, 13}) {
+        SCOPED_TRACE(type);
+        Problem p = random_grid(type, 20, 20, 1, 7);
+        for (int i = 0; i < p.n; i += 40)                   // equations i and i+1 nearly repeat each other where the first one is eliminated
+            for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k)
+                if (p.ja[k] == i + 1) std::fill_n(&p.a[k * p.parts()], p.parts(), 0);
+        Solver s(type);
+        s.iparm(11) = s.iparm(13) = 0;
+        s.iparm(10) = 2;                                    // replaces pivots below 0.01
+        s.iparm(30) = 1;
+        Vector b = random_vector(std::size_t(p.n) * p.parts() * 2), x;
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_GT(s.iparm(14), 0);
+        EXPECT_LT(residual(p, x, b), 1e-11);
+    }
+}
+
+/// Its pivots are never replaced, and this diagonal is next to nothing.
+TEST(Refinement, TakesFewStepsWithAStructurallySymmetricMatrix)
+{
+    Problem p = random_grid(1, 25, 25, 1, 1e-8);
+    Solver s(1);
+    Vector b = random_vector(p.n), x;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_LT(backward_error(p, x, b), 1e-10);
+    EXPECT_LE(s.iparm(7), 5);
+}
+
+TEST(Refinement, SolvesInPlace)
+{
+    struct { const char* name; int mode; Problem matrix; } const cases[] = {
+        {"plain", 0, dense(11, 3, {4, -1, 0, -1, 4, -1, 0, -1, 4})}, {"with an old factor", 121, cases[0].matrix},
+        {"permutation", 0, from_entries(11, 3, {{0, 1, 1}, {1, 2, 1}, {2, 0, 1}})},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Problem p = c.matrix;
+        const Vector b{1, 2, 3};
+        Vector x = b;
+        Solver s(11);
+        s.iparm(4) = c.mode;
+        const int one = 1, phase = 13, silent = 0;
+        int error = 0;
+        vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, p.a.data(), p.ia.data(), p.ja.data(), nullptr, &one, &s.iparm(1), &silent,
+                x.data(), x.data(), &error, &s.dparm(1));
+        ASSERT_EQ(error, 0);
+        EXPECT_LT(backward_error(p, x, b), 1e-15);
+    }
+}
+
+/// With the unit matrix as factor.
+TEST(Refinement, GoesOnWhileThereIsHope)
+{
+    struct { const char* name; int n; std::vector<Complex> matrix; Vector b, x; int error; } const cases[] = {
+        {"residuals 14, 100, 0", 3, {1, -10, 0, 0, 1, -10, 0, 0, 1}, {1, 1, 1}, {111, 11, 1}, 0},
+        {"residuals as large as b", 2, {1, 1, -1, 1}, {1, 2}, {1, 2}, -4},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Solver s(11);
+        s.iparm(8) = 10;
+        std::vector<Complex> unit(c.matrix.size());
+        for (int i = 0; i < c.n; ++i) unit[i * c.n + i] = 1;
+        Problem m = dense(11, c.n, unit), p = dense(11, c.n, c.matrix);
+        ASSERT_EQ(s.call(12, m), 0);
+        Vector b = c.b, x;
+        EXPECT_EQ(s.call(33, p, b, x), c.error);
+        EXPECT_EQ(s.iparm(7), 4);
+        expect_near(x, c.x);
+    }
+}
+
+TEST(Refinement, DoesNoHarmWithTheFactorOfAnotherMatrix)
+{
+    Problem first = dense(11, 2, {1, 0, 0, 1}), p = dense(11, 2, {4, 0, 0, 0.5});
+    Vector b{1, 1, 1, 0, 0, 1}, x;
+    Solver s(11);
+    ASSERT_EQ(s.call(12, first), 0);
+    s.iparm(8) = 1;
+    ASSERT_EQ(s.call(33, p, b, x), 0);
+    EXPECT_EQ(x, (Vector{1, 1, 1, 0, 0, 1.5}));         // each column for itself
+}
+
+} // namespace
+} // namespace vx::test

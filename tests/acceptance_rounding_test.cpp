@@ -1,0 +1,166 @@
+// Accepted solutions are not made of rounding errors alone, as those of singular systems are. Large ones may be right.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "support/solver.h"
+
+namespace vx::test {
+namespace {
+
+using Vector = std::vector<double>;
+
+/// Each pair of gates reads the last one and amplifies. In the longer chain no scaling in range leaves all entries below 1.
+TEST(Refinement, FollowsSignalsThatGrowByManyOrders)
+{
+    for (const int n : {100, 1200}) {
+        SCOPED_TRACE(n);
+        Problem p;
+        for (int i = 0; i < n; ++i) {
+            if (i > 0) p.add(i - 1, -1.5);
+            p.add(i, 1);
+            if (i % 2 == 0) p.add(i + 1, 0.25);
+            p.end_row();
+        }
+        Vector b(n), x;
+        b[0] = 1;
+        Solver s(11);
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_GT(x[n - 1], 1e8);
+        for (int i = 1; i < n; ++i) ASSERT_NEAR((x[i] + (i % 2 == 0 ? 0.25 * x[i + 1] : 0)) / (1.5 * x[i - 1]), 1, 1e-12);
+    }
+}
+
+TEST(Refinement, TellsWhenThereIsNoSolution)
+{
+    Problem singular = dense(-2, 2, {1, 1, 1, 1});
+    Vector b{1, 0}, in_range{2, 2}, x;
+    for (const int steps : {0, 10}) {
+        Solver s(-2);
+        s.iparm(8) = steps;
+        EXPECT_EQ(s.call(13, singular, b, x), -4);
+        EXPECT_EQ(s.call(13, singular, in_range, x), 0);
+        EXPECT_NEAR(x[0] + x[1], 2, 1e-14);
+    }
+
+    struct { int type, single, matching, perturbation; } const ways[] = {{-2, 0, 0, 8}, {11, 1, 1, 12}, {11, 0, 0, 13}, {6, 0, 0, 13}};
+    for (const auto& way : ways)
+        for (const int width : {12, 80}) {                  // without a fixed potential: x grows until its rounding errors explain b
+            Problem free = grid(way.type, width, width, 1, 4);
+            const int parts = free.parts();
+            const Vector excess = free.times(Vector(free.n * parts, 1));
+            for (int i = 0; i < free.n; ++i)
+                for (int k = free.ia[i] - 1; k < free.ia[i + 1] - 1; ++k)
+                    if (free.ja[k] == i + 1) free.a[k * parts] -= excess[i * parts];
+            Vector sources = random_vector(free.n * parts);
+            Solver s(way.type);
+            s.iparm(10) = way.perturbation;
+            s.iparm(11) = s.iparm(13) = way.matching;
+            s.iparm(29) = way.single;
+            EXPECT_EQ(s.call(13, free, sources, x), -4) << "type " << way.type << " width " << width;
+        }
+
+    // x grows until adding b changes nothing, so that its residual vanishes. The last equation is the sum of the first two.
+    const Problem absorbing[] = {dense(-2, 4, {-1, 1, 2, 0, 1, 1, 0, 2, 2, 0, 2, 2, 0, 2, 2, 2}),
+                                 dense(11, 4, {1, 1, 1, 2, 1, 2, 0, 3, 1, 0, 1, 1, 2, 3, 1, 5}),
+                                 dense(11, 4, {0, 0, 2, 0, 0, -1, 1, -1, 2, 1, 1, 3, 0, -1, 3, -1})};
+    for (Problem p : absorbing) {
+        Vector first{1, 0, 0, 0};
+        EXPECT_EQ(Solver(p.type).call(13, p, first, x), -4) << p.type;
+    }
+
+    std::vector<Entry> doubling;                            // x overflows, with pivots of 1
+    for (int i = 0; i < 2000; ++i) {
+        doubling.push_back({i, i, 1});
+        if (i > 0) doubling.push_back({i, i - 1, -2});
+    }
+    Problem chain = from_entries(11, 2000, doubling);
+    Vector ones(2000, 1);
+    EXPECT_EQ(Solver(11).call(13, chain, ones, x), -4);
+
+    // The last equation is empty. Pivots that are replaced in single precision leave infinite numbers, and x none at all.
+    Problem empty = dense(11, 5, {0, 0, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0});
+    Vector five(5, 1);
+    Solver single(11);
+    single.iparm(5) = single.iparm(29) = single.iparm(30) = 1;
+    single.iparm(11) = single.iparm(13) = 0;
+    single.perm = {1, 2, 3, 4, 5};
+    EXPECT_EQ(single.call(13, empty, five, x), -4);
+
+    Problem positive = from_entries(2, 3, {{0, 0, 4}, {0, 1, 1}, {1, 1, 4}, {2, 2, 4}});
+    Vector no_number{NAN, 1, 1};                            // the last equation has nothing to do with it
+    EXPECT_EQ(Solver(2).call(13, positive, no_number, x), -4);
+
+    Solver t(11);
+    Problem p = dense(11, 2, {2, 1, 1, 3});
+    ASSERT_EQ(t.call(12, p), 0);
+    Problem broken = p;
+    broken.a[2] = NAN;
+    t.iparm(8) = 3;
+    EXPECT_EQ(t.call(33, broken, b, x), -4) << "the matrix has changed";
+    EXPECT_EQ(t.call(23, broken, b, x), -4);
+}
+
+/// A network of two stars. Three equations of the singular matrix hold one entry each, in two columns. Another factor has no tiny pivot, and x grows
+/// until the largest equations hold nothing but rounding errors. The small ones are plainly off then.
+TEST(Refinement, LetsNoGrownSolutionPass)
+{
+    const auto matrix = [](Complex first, Complex third, Complex fourth) {
+        return from_entries(6, 6, {{0, 0, first}, {0, 1, -1e-9}, {0, 2, -1e-9}, {0, 5, 1e-9}, {1, 1, {3.0066867820185701, 0.75167169523777921}},
+                                   {1, 2, -1}, {1, 3, -1}, {1, 4, -1}, {2, 2, third}, {3, 3, fourth},
+                                   {4, 4, {1.5892956825287134, 1.5892956802296607}}, {5, 5, 0}});
+    };
+    Problem regular = matrix({1.9422225573793777e-18, 6.4740751912645931e-19}, {3.372992733902914, 1.6864963659901488},
+                             {0.37685553589438814, 0.3768555351434334});
+    Problem singular = matrix(0, 0, 0);
+    Solver s(6);
+    Vector b{1.00705e-05, 8.33033e-05, 1.33929e-05, -0.0001745, -5.53718e-05, -7.98924e-05, -2.64263e-05, 7.20261e-05, -0.000136235, -0.000156984,
+             2.14651e-05, -7.1974e-05}, x;
+    ASSERT_EQ(s.call(13, regular, b, x), 0);
+    EXPECT_EQ(s.call(23, singular, b, x), -4);
+}
+
+/// The third equation is the sum of the others, whose sizes differ, but its right-hand side isn't.
+TEST(Refinement, TakesNoSizesOfEquationsForSmallResiduals)
+{
+    const std::vector<Vector> matrices{{0.02, -0.0002, 0, 10000, 200, -200, 10000.02, 199.9998, -200}, {0, 1e-4, 0, 0.02, 100, 10000, 0.02, 100.0001, 10000},
+                                       {-20000, -2, -20000, 0, 0, 0.02, -20000, -2, -19999.98}};
+    for (const Vector& a : matrices) {
+        std::vector<Entry> entries;
+        for (int k = 0; k < 9; ++k) entries.push_back({k / 3, k % 3, a[k]});
+        Problem p = from_entries(11, 3, entries);
+        Solver s(11);
+        Vector b{-1, 1, 1}, possible{-1, 1, 0}, x;
+        EXPECT_EQ(s.call(13, p, b, x), -4);
+        EXPECT_EQ(s.call(13, p, possible, x), 0);
+    }
+}
+
+/// A chain in steep units, then two networks without a fixed potential. The solution of the chain is so large that rounding errors hide most of b. That
+/// says nothing about the matrix: those of singular ones look the same, but for how easily they change.
+TEST(Refinement, TakesNoLargeSolutionOfASingularMatrix)
+{
+    Problem singular = from_entries(11, 6, {{0, 0, 3}, {0, 5, -3}, {1, 1, 2}, {1, 5, -2}, {2, 2, 3}, {2, 5, -3}, {3, 3, 3}, {3, 5, -3}, {4, 4, 4}, {4, 5, -4},
+                                            {5, 0, -3}, {5, 1, -4}, {5, 2, -4}, {5, 3, -1}, {5, 4, -4}, {5, 5, 16}});
+    Vector b{0, 1, 0, 0, 0, 0}, x;
+    EXPECT_EQ(Solver(11).call(13, singular, b, x), -4);
+    // Terms differ so much that the right-hand side stands out a little from the smallest ones.
+    Problem uneven = from_entries(11, 3, {{0, 0, 16}, {0, 1, -16}, {1, 0, -1}, {1, 1, 49}, {1, 2, -48}, {2, 1, -3}, {2, 2, 3}});
+    b = {0.1, 0, 0};
+    EXPECT_EQ(Solver(11).call(13, uneven, b, x), -4);
+}
+
+/// A constraint between a free unknown and one that is nearly free. Units decide what is large: the residual exceeds b, but is the rounding error of an
+/// equation with huge terms.
+TEST(Refinement, ComparesResidualsInTheUnitsOfEquations)
+{
+    Problem good = from_entries(-2, 5, {{0, 0, 0}, {0, 1, 2}, {0, 2, 0}, {0, 3, -0x1p13}, {1, 1, -0x1p-66}, {2, 2, 0x1p52}, {3, 3, 0}, {4, 4, -0x1p14}});
+    Vector b{1, 1, 0, 0, 0}, x;
+    ASSERT_EQ(Solver(-2).call(13, good, b, x), 0);
+    EXPECT_NEAR(x[1] / -0x1p66, 1, 1e-12);
+    EXPECT_NEAR(x[3] / -0x1p54, 1, 1e-12);
+}
+
+} // namespace
+} // namespace vx::test
