@@ -177,6 +177,7 @@ template <class T> IterativeResult AdaptiveSolver::run_directly(const zema_pars&
 {
     std::vector<double> scaled;
     const IterativeCall call = within_reach(rules, caller, scaled);
+    iterations_.release();
     if (call.phase != 33) {
         Sparse<T> own;
         const bool fits = direct<T>() && direct<T>()->take(entries_of<T>(call, own));
