@@ -686,7 +686,7 @@ TEST(IterativeMode, NetworksWhoseFactorsFillNeedNone)
 
 TEST(IterativeMode, StepsCompeteWithTheDirectSolver)
 {
-    Problem p = grid(6, 22, 22, 22, 5.7);                   // a wave: the diagonal takes some hundred steps
+    Problem p = grid(6, 36, 36, 36, 5.9);                   // a wave: the diagonal takes some hundred steps
     const std::vector<double> b = p.times(some_solution(p));
     for (const int columns : {1, 20}) {
         std::vector<double> right, x;
