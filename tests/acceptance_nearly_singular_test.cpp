@@ -37,6 +37,37 @@ TEST(Refinement, KeepsModerateSolutionsOfSingularSystems)
     for (const double value : x) EXPECT_LT(std::abs(value), 1e4);
 }
 
+/// -0 is how optimisers write -δ with δ = 0. Two of five constraints repeat the others, and rounding errors of any sign are left of their pivots.
+TEST(Refinement, KeepsModerateMultipliersWhateverSignZerosHave)
+{
+    constexpr int unknowns = 6, constraints = 5, n = unknowns + constraints;
+    struct { double weight[unknowns]; int constraint[constraints][unknowns]; } const cases[] = {
+        {{0.1, 1, 1, 10, 1, 100}, {{0, 1, 1, 0, 0, -1}, {0, -1, 0, 0, 0, -1}, {0, 1, -1, 0, 0, 0}, {0, 2, 1, 0, 0, 0}, {0, 0, 1, 0, 0, -2}}},
+        {{0.1, 1, 100, 0.1, 0.1, 1}, {{1, 0, -1, 0, 0, -1}, {-1, 0, -1, 0, 0, 0}, {-1, 0, 0, 0, 0, 0}, {2, 0, 0, 0, 0, -1}, {0, 0, -2, 0, 0, -1}}},
+    };
+    for (const auto& c : cases)
+        for (const double zero : {0., -0.}) {
+            std::vector<Entry> entries;
+            for (int j = 0; j < unknowns; ++j) {
+                entries.push_back({j, j, c.weight[j]});
+                for (int r = 0; r < constraints; ++r)
+                    if (c.constraint[r][j] != 0) entries.push_back({j, unknowns + r, c.constraint[r][j]});
+            }
+            for (int r = unknowns; r < n; ++r) entries.push_back({r, r, zero});
+            Problem p = from_entries(-2, n, entries);
+            Vector b = p.times({1, 2, 3, 1, 2, 3, 1, 2, 3, 1, 2}), x;
+            Solver s(-2);
+            s.iparm(13) = 2;
+            s.iparm(10) = 10;
+            s.iparm(11) = s.iparm(21) = 1;
+            ASSERT_EQ(s.call(13, p, b, x), 0);
+            EXPECT_GT(s.iparm(14), 0);
+            EXPECT_LT(residual(p, x, b), 1e-14);
+            for (const double value : x) EXPECT_LT(std::abs(value), 100);
+            if (std::signbit(zero)) { EXPECT_EQ(s.iparm(23), constraints); }
+        }
+}
+
 /// An optimiser's later matrix. The third constraint is the sum of the others, so that any number may be added to their multipliers: GMRES adds 10^8
 /// while it mends a small equation.
 TEST(Refinement, KeepsModerateMultipliersWhileItMendsSmallEquations)

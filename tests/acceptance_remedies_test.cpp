@@ -71,10 +71,12 @@ TEST(Refinement, StartsWhenPivotsGrow)
         s.iparm(11) = s.iparm(13) = 0;
         s.perm.resize(p.n);
         std::iota(s.perm.begin(), s.perm.end(), 1);
-        Vector b = random_vector(p.n), x;
+        Vector b = random_vector(p.n), x, others = random_vector(20 * p.n, 8);         // some are harder
         ASSERT_EQ(s.call(13, p, b, x), 0);
         EXPECT_EQ(s.iparm(14), 0);
         EXPECT_LT(backward_error(p, x, b), c.left);
+        ASSERT_EQ(s.call(33, p, others, x), 0);
+        EXPECT_LT(backward_error(p, x, others), 1e-10);
         Problem absent;                                     // solves need no matrix, but without one nothing is repaired
         absent.type = p.type;
         absent.n = p.n;
@@ -162,15 +164,26 @@ TEST(Refinement, GoesOnWhileThereIsHope)
     }
 }
 
+/// With the unit matrix as factor. The best x of all steps is the one whose largest residual is the smallest.
 TEST(Refinement, DoesNoHarmWithTheFactorOfAnotherMatrix)
 {
-    Problem first = dense(11, 2, {1, 0, 0, 1}), p = dense(11, 2, {4, 0, 0, 0.5});
-    Vector b{1, 1, 1, 0, 0, 1}, x;
-    Solver s(11);
-    ASSERT_EQ(s.call(12, first), 0);
-    s.iparm(8) = 1;
-    ASSERT_EQ(s.call(33, p, b, x), 0);
-    EXPECT_EQ(x, (Vector{1, 1, 1, 0, 0, 1.5}));         // each column for itself
+    struct { const char* name; int n, steps; std::vector<Complex> matrix; Vector b, x; } const cases[] = {
+        {"each column for itself", 2, 1, {4, 0, 0, 0.5}, {1, 1, 1, 0, 0, 1}, {1, 1, 1, 0, 0, 1.5}},
+        {"residuals (4, 4) and (5, 0)", 2, 1, {-3, 2.75, -4, 5}, {1, 0}, {1, 0}},
+        {"largest residuals 10, 1 and 20", 3, 2, {1, 0, -20, -0.1, 1, 0, 0, -0.1, 1}, {100, 0, 0}, {100, 10, 0}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::vector<Complex> unit(c.matrix.size());
+        for (int i = 0; i < c.n; ++i) unit[i * c.n + i] = 1;
+        Problem first = dense(11, c.n, unit), p = dense(11, c.n, c.matrix);
+        Vector b = c.b, x;
+        Solver s(11);
+        ASSERT_EQ(s.call(12, first), 0);
+        s.iparm(8) = c.steps;
+        ASSERT_EQ(s.call(33, p, b, x), 0);
+        EXPECT_EQ(x, c.x);
+    }
 }
 
 } // namespace

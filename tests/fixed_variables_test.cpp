@@ -4,6 +4,8 @@
 
 #include <numeric>
 
+#include <malloc.h>
+
 #include "support/near.h"
 #include "support/solver.h"
 
@@ -132,4 +134,24 @@ TEST(FixedVariables, MayBecomeFree)
                 EXPECT_EQ(solver.call(33, p, b, x), 0);
                 EXPECT_LT(backward_error(p, x, b), 1e-12) << "the other factor stays";
             }
+}
+
+/// Types 2 and 4 may take over an analysis of their indefinite twins. What it found has no diagonal entry. New memory holds positive numbers here.
+TEST(FixedVariables, AreNotPositiveDefinite)
+{
+    mallopt(M_PERTURB, 0xc0);
+    for (const int type : {2, 4}) {
+        std::vector<Entry> entries;
+        for (int i = 0; i < variables; ++i) {
+            entries.push_back({i, i, 4});
+            if (i < fixed) entries.push_back({i, variables + i, 1});
+            if (i > 0) entries.push_back({i - 1, i, 1});
+        }
+        Problem p = from_entries(-type, variables + fixed, entries);
+        Solver solver(-type);
+        ASSERT_EQ(solver.call(11, p), 0);
+        p.type = type;
+        EXPECT_EQ(solver.call(22, p), -4) << type;
+    }
+    mallopt(M_PERTURB, 0);
 }

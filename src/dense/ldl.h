@@ -133,7 +133,7 @@ template <class F, class T> INLINE PivotChoice bunch_kaufman_pivot(Block<T> a, i
         if (!lifted) {
             // The sign of a Hermitian zero does not count.
             const bool zero = F::hermitian && diagonal == 0;
-            a(k, k) = zero ? T(tiny.size) : tiny.replacement(a(k, k));
+            a(k, k) = zero ? T(tiny.size) : tiny.replacement(a(k, k), k);
             return {k, false};
         }
         a(r, k) *= tiny.size / column;
@@ -157,7 +157,7 @@ template <class F, class T> INLINE PivotChoice diagonal_pivot(Block<T> a, int k,
         if (const auto s = std::abs(F::diagonal(a(i, i))); s >= size) size = s, from = i;
     if (std::abs(F::diagonal(a(from, from))) <= tiny.threshold) {
         ++replaced;
-        a(from, from) = tiny.replacement(a(from, from));
+        a(from, from) = tiny.replacement(a(from, from), from);
     }
     return {from, false};
 }
@@ -182,7 +182,10 @@ template <class F> INLINE int factorize_ldl(PivotRule rule, BlockOf<F> a, int* p
         const bool pairs = rule == PivotRule::bunch_kaufman;
         const PivotChoice choice = pairs ? bunch_kaufman_pivot<F>(a, k, tiny, replaced) : diagonal_pivot<F>(a, k, tiny, replaced);
         const int moved = choice.pair ? k + 1 : k;
-        if (choice.from != moved) interchange_equations<F>(a, pairs ? k : 0, moved, choice.from);
+        if (choice.from != moved) {
+            interchange_equations<F>(a, pairs ? k : 0, moved, choice.from);
+            if (tiny.negative) std::swap(tiny.negative[moved], tiny.negative[choice.from]);
+        }
         a(k, k) = F::diagonal(a(k, k));
         if (choice.pair) {
             a(k + 1, k + 1) = F::diagonal(a(k + 1, k + 1));

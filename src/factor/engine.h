@@ -66,6 +66,7 @@ public:
                 if (!entered_) entries_.template assemble<F>(s, node);
                 factor_.perturbed[s] = family_.substitute(node);
             }
+        else if (a_.fixed > 0) family_.refuse(T());                // an indefinite twin was analysed: they have no diagonal
         run({a_.fixed, a_.supernodes() - 1}, threads);
     }
 

@@ -113,7 +113,7 @@ template <class F> struct Ldl {
             return replaced;
         }
         if (s.square.cols == 2 && s.below.rows < most_rows_of_two) return eliminate_two(s);
-        const int replaced = factorize_ldl<F>(rule, s.square, s.row_pivot, tiny);
+        const int replaced = factorize_ldl<F>(rule, s.square, s.row_pivot, tiny_at(s.row_pivot));
         check_pivots(s.square);
         const std::size_t width = s.square.cols;
         finish_ldl_rows<F>(rule, s.square, s.row_pivot, s.below, scratch.get<T>(width * width));
@@ -122,7 +122,7 @@ template <class F> struct Ldl {
 
     int eliminate_two(const Supernode<T>& s) const
     {
-        const int replaced = factorize_ldl<F>(rule, {s.square.data, 2, 2, s.square.stride}, s.row_pivot, tiny);
+        const int replaced = factorize_ldl<F>(rule, {s.square.data, 2, 2, s.square.stride}, s.row_pivot, tiny_at(s.row_pivot));
         check_pivots(s.square);
         finish_two<F>(s.square, s.row_pivot, s.below);
         return replaced;
@@ -146,13 +146,22 @@ template <class F> struct Ldl {
     INLINE int finish_pivot(T& pivot, int* row_pivot) const
     {
         *row_pivot = 1;
-        const bool replaced = finish_single_pivot<F>(rule, pivot, tiny);
+        const bool replaced = finish_single_pivot<F>(rule, pivot, tiny_at(row_pivot));
         return pivot != pivot ? unfit : replaced;
     }
     [[noreturn]] static void refuse(T) { throw not_a_number(); }
 
+    /// For the columns whose interchanges are recorded there.
+    INLINE TinyPivot<typename F::Real> tiny_at(const int* row_pivot) const
+    {
+        TinyPivot<typename F::Real> result = tiny;
+        if (result.negative) result.negative += row_pivot - row_pivots;
+        return result;
+    }
+
     PivotRule rule;
-    TinyPivot<typename F::Real> tiny;
+    TinyPivot<typename F::Real> tiny;           // for the first column
+    const int* row_pivots;                      // of all
 };
 
 /// L·U with interchanges of rows, or of rows and columns. Both finish the rows and columns beside the diagonal block alike.

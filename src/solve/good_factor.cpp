@@ -54,12 +54,6 @@ void factorize_in_range(Job job, Factor& factor)
     std::rethrow_exception(failure);
 }
 
-/// Whether values became so much larger than those of the scaled matrix, or pivots too small.
-bool has_grown(const Analysis& analysis, const Factor& factor, double much)
-{
-    return factor.summary.perturbed > 0 || largest_pivot(analysis, factor) > much;
-}
-
 } // namespace
 
 bool make_factor(const Job& job, const FactorUse& use, Factor& factor)
@@ -73,10 +67,11 @@ bool make_factor(const Job& job, const FactorUse& use, Factor& factor)
         factor.holds = Factor::Holds::nothing;
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot, "the matrix is singular: rounding errors are all that is left of a pivot");
     }
-    if (may_analyse && analysis.plan.prefers_diagonal && has_grown(analysis, factor, 1e6)) return false;
-    // Entries of L grow like those of U. So the square counts, and smaller ones leave half of the digits.
-    const bool may_be_outdated = !use.is_refined && analysis.plan.schur == 0 && has_old_matching(analysis, factor) && has_grown(analysis, factor, 1e4);
-    factor.summary.doubtful = may_be_outdated && !is_stable(job.matrix, analysis, factor);
+    // Entries of L grow like those of U, so the square counts: half of the digits are left. Pivots of circuits on their diagonal grow 1e3 times at most.
+    const auto has_grown = [&] { return factor.summary.perturbed > 0 || largest_pivot(analysis, factor) > 1e4; };
+    if (may_analyse && analysis.plan.prefers_diagonal && has_grown()) return false;
+    const bool may_be_outdated = !use.is_refined && analysis.plan.schur == 0 && has_old_matching(analysis, factor);
+    factor.summary.doubtful = may_be_outdated && has_grown() && !is_stable(job.matrix, analysis, factor);
     return !factor.summary.doubtful || !may_analyse;
 }
 

@@ -22,17 +22,14 @@ public:
     SignCheck(const Matrix& matrix, const Analysis& a, const Factor& factor, int threads)
         : matrix_(matrix), a_(a), factor_(factor), threads_(threads) {}
 
-    /// The sum of |yᵀ·(M - D)·y| for so many random y that give each pivot a term of about 1. Where signs are wrong,
-    /// |D|^-½·(M - D)·|D|^-½ has an eigenvalue of at least 1, and few y hide it.
-    double difference(int count)
+    /// |yᵀ·(M - D)·y| for a random y that gives each pivot a term of about 1. Where signs are wrong, |D|^-½·(M - D)·|D|^-½ has an eigenvalue of at
+    /// least 1, and few y hide it.
+    double difference()
     {
-        std::vector<double> terms(count);
-        Vectors x(size(count));
-        for (int c = 0; c < count; ++c) terms[c] = choose(x.data() + size(c));
-        step(-3, count, x.data(), x.data());                    // L⁻ᵀ·y
-        double sum = 0;
-        for (int c = 0; c < count; ++c) sum += std::abs(square(x.data() + size(c)) - terms[c]);
-        return sum;
+        Vectors x(a_.n);
+        const double terms = choose(x.data());
+        step(-3, 1, x.data(), x.data());                        // L⁻ᵀ·y
+        return std::abs(square(x.data()) - terms);
     }
 
     /// How many negative eigenvalues A has more than F. Nothing when many pivots are wrong, or A is singular but for rounding errors.
@@ -44,14 +41,11 @@ public:
         Vectors y(size(count)), x(size(count));
         std::fill_n(y.data(), y.size(), 0.0);
         for (int c = 0; c < count; ++c) y[size(c) + wrong_[c]] = 1;
-        for (int round = 0; round < 4; ++round) {               // until M·y is zero at all other pivots
-            Vectors next(y.size());
-            leave(count, y.data(), next.data());
-            for (int c = 0; c < count; ++c)
-                for (const int k : wrong_) next[size(c) + k] = y[size(c) + k];
-            std::swap(y, next);
-        }
-        step(-3, count, y.data(), x.data());
+        Vectors rest(y.size());
+        leave(count, y.data(), rest.data());                    // M·rest is nearly zero at all other pivots
+        for (int c = 0; c < count; ++c)
+            for (const int k : wrong_) rest[size(c) + k] = y[size(c) + k];
+        step(-3, count, rest.data(), x.data());
         return compare_inertia(count, x.data());
     }
 
@@ -206,15 +200,15 @@ private:
 
 void mend_inertia(const Matrix& matrix, const Analysis& a, Factor& factor, int threads)
 {
-    constexpr double even = 0.05;                       // errors hardly grow then
+    constexpr double even = 0.05;                       // errors hardly grow then, and small factorizations would take a quarter longer
     Summary& summary = factor.summary;
     if (factor.type != MatrixType::real_symmetric || summary.perturbed > 0) return;
     const double largest = std::max(summary.largest_pivot, factor.scaling ? 1 : factor.largest);
     if (summary.least_pivot > even * largest) return;
     // One direction in 120 has so small a part of an eigenvector that the first look misses it, one pair in 200 that both do.
     SignCheck check(matrix, a, factor, threads);
-    const double first = check.difference(1);
-    if (first < 1e-4 || first + check.difference(1) < 0.01 || check.difference(8) < 0.1) return;
+    const double first = check.difference();
+    if (first < 1e-4 || first + check.difference() < 0.01) return;
     summary.perturbed = 1;
     if (factor.files || factor.options.single_precision || a.plan.schur > 0) return;
     if (const std::optional<int> missing = check.missing_negative()) {

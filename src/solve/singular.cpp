@@ -25,30 +25,18 @@ Sizes sizes_from_diagonal(const Matrix& matrix)
     return {sizes, sizes};
 }
 
-/// The smallest modulus on the diagonal of the factor.
-double least_diagonal(const Analysis& a, const Factor& factor)
-{
-    double least = std::numeric_limits<double>::infinity();
-    with_value_type(factor, [&]<class T>(T) {
-        for (int s = 0; s < a.supernodes(); ++s) {
-            const Block<const T> d = factor.lower_block<T>(a, s);
-            for (int k = 0; k < d.cols; ++k) least = std::min<double>(least, std::abs(d(k, k)));
-        }
-    });
-    return least;
-}
-
-/// The smallest pivot in relation to the matrix.
-double least_pivot(const Analysis& a, const Factor& factor, const Sizes& sizes)
+/// The smallest pivot, in relation to the sizes of its row and column; null: as it is.
+double least_pivot(const Analysis& a, const Factor& factor, const Sizes* sizes)
 {
     double least = std::numeric_limits<double>::infinity();
     with_value_type(factor, [&]<class T>(T) {
         for (int s = 0; s < a.supernodes(); ++s) {
             const Block<const T> d = factor.lower_block<T>(a, s);
             for (int k = 0; k < d.cols; ++k) {
-                const int i = a.perm[a.first(s) + k];
-                const double pivot = std::abs(d(k, k)) / sizes.column[i];
-                least = std::min(least, is_positive(factor.type) ? pivot * pivot : pivot / sizes.row[i]);
+                double pivot = std::abs(d(k, k));
+                if (is_positive(factor.type)) pivot *= pivot;
+                if (const int i = a.perm[a.first(s) + k]; sizes) pivot = pivot / sizes->row[i] / sizes->column[i];
+                least = std::min(least, pivot);
             }
         }
     });
@@ -77,19 +65,16 @@ bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& f
     const double noise = 16 * (factor.options.single_precision ? std::numeric_limits<float>::epsilon() : std::numeric_limits<double>::epsilon());
     const double suspicious = noise * std::max(analysis.n, 100);           // of a pivot: small matrices may be singular without one that vanishes
     // Most matrices need no look at their rows: these are no larger than the largest entry.
-    const double least = least_diagonal(analysis, factor);
-    if (!made_general && (is_positive(factor.type) ? least * least : least / 2.25) > suspicious * factor.largest) return false;
+    const double suspicious_pivot = (is_positive(factor.type) ? 1 : 2.25) * suspicious * factor.largest;
+    if (!made_general && least_pivot(analysis, factor, nullptr) > suspicious_pivot) return false;
 
-    const auto looks_good = [&](const Sizes& sizes) { return least_pivot(analysis, factor, sizes) > suspicious; };
     const auto seems_singular = [&](const Sizes& sizes) {
         const System system{matrix, analysis, factor, {.threads = threads}};
-        return (made_general || !looks_good(sizes)) && !(estimate_inverse(system, sizes.row.data(), sizes.column.data()) < 0.3 / noise);
+        if (!made_general && least_pivot(analysis, factor, &sizes) > suspicious) return false;
+        return !(estimate_inverse(system, sizes.row.data(), sizes.column.data()) < 0.3 / noise);
     };
     if (is_positive(factor.type)) return seems_singular(sizes_from_diagonal(matrix));
-    Sizes sizes = fitted_to(matrix, 1);
-    if (!seems_singular(sizes)) return false;
-    fit_sizes(sizes, matrix, 7);
-    if (!seems_singular(sizes)) return false;
+    if (!seems_singular(fitted_to(matrix))) return false;
     // Where rows and columns have units of their own, entries of 1 may still stand at wrong places. A heavy diagonal tells more.
     Matrix general = matrix;
     general.type = as_general(matrix.type);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdint>
 #include <utility>
 
 #include "base/vectorized.h"
@@ -17,30 +16,23 @@ std::vector<double> inverse(std::vector<double> factors)
     return factors;
 }
 
-/// largest: what they leave of the largest entries. Returns whether that is about 1 everywhere.
-VECTORIZED bool adjust(std::vector<double>& sizes, const std::vector<double>& largest)
+/// largest: what they leave of the largest entries.
+VECTORIZED void adjust(std::vector<double>& sizes, const std::vector<double>& largest)
 {
     double* const size = sizes.data();
     const double* const left = largest.data();
-    std::int64_t far = 0;
-    for (std::size_t i = 0, count = sizes.size(); i < count; ++i) {
-        const double factor = left[i] > 0 ? left[i] : 1;
-        size[i] *= std::sqrt(factor);
-        far += !((factor > 0.25) & (factor < 4));
-    }
-    return far == 0;
+    for (std::size_t i = 0, count = sizes.size(); i < count; ++i) size[i] *= std::sqrt(left[i] > 0 ? left[i] : 1);
 }
 
 Sizes all_equal(int n) { return {std::vector<double>(n, 1), std::vector<double>(n, 1)}; }
 
 } // namespace
 
-bool fit_sizes(Sizes& sizes, const Matrix& matrix, int passes)
+void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes)
 {
     const Rows& rows = matrix.rows;
     const bool triangle = is_symmetric(matrix.type);
     std::vector<double> row(rows.n), column(rows.n), inverse(rows.n);
-    bool fit = false;
     for (; passes > 0; --passes) {
         std::ranges::fill(row, 0);
         std::ranges::fill(column, 0);
@@ -60,15 +52,15 @@ bool fit_sizes(Sizes& sizes, const Matrix& matrix, int passes)
             }
         });
         if (triangle) column = row;
-        fit = adjust(sizes.row, row) & adjust(sizes.column, column);
+        adjust(sizes.row, row);
+        adjust(sizes.column, column);
     }
-    return fit;
 }
 
-Sizes fitted_to(const Matrix& matrix, int passes)
+Sizes fitted_to(const Matrix& matrix)
 {
     Sizes sizes = all_equal(matrix.rows.n);
-    fit_sizes(sizes, matrix, passes);
+    fit_sizes(sizes, matrix, 8);
     return sizes;
 }
 
@@ -101,7 +93,7 @@ std::shared_ptr<const Scaling> scaling_for_new_units(const Scaling* old, const M
     fit_sizes(sizes, matrix, 1);
     const auto same = [](double x, double y) { return x < 1e3 * y && y < 1e3 * x; };        // the root of what is left
     if (std::ranges::equal(sizes.row, before.row, same) && std::ranges::equal(sizes.column, before.column, same)) return nullptr;
-    return scaling_by_sizes(fitted_to(matrix, 10));
+    return scaling_by_sizes(fitted_to(matrix));
 }
 
 } // namespace vx

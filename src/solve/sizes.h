@@ -14,12 +14,11 @@ struct Sizes { std::vector<double> row, column; };
 /// Those that a scaling of n equations was made for; null: none, so all are 1.
 Sizes sizes_of(const Scaling* scaling, int n);
 
-/// Each pass halves the exponents of what is left. Triangles count as the whole matrix; both sides of it then get the same sizes. Returns whether
-/// the last pass found all of them near 0.
-bool fit_sizes(Sizes& sizes, const Matrix& matrix, int passes);
+/// Each pass halves the exponents of what is left. Triangles count as the whole matrix; both sides of it then get the same sizes.
+void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes);
 
-/// Those that such passes make of equal ones.
-Sizes fitted_to(const Matrix& matrix, int passes);
+/// Those that enough passes make of equal ones.
+Sizes fitted_to(const Matrix& matrix);
 
 /// The largest modulus of an entry after scaling; null: as it is. What is not finite comes first.
 double largest_scaled(const Matrix& matrix, const Scaling* scaling);
