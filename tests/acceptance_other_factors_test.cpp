@@ -188,7 +188,7 @@ TEST(Refinement, FactorizesAnewWhereCorrectionsStall)
 TEST(Refinement, IsMadeUpForByOtherFactorsWhereItIsForbidden)
 {
     constexpr int width = 40, n = width * width;
-    for (const int type : {11, 13}) {
+    for (const int type : {1, 3, 11, 13}) {
         std::vector<Entry> entries;
         for (int i = 0; i < n; ++i) {
             const bool ends = i >= n - width, ends_row = i % width == width - 1;

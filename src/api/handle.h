@@ -12,7 +12,7 @@
 
 namespace vx {
 
-class IterativeSolver;
+class AdaptiveSolver;
 
 /// What is kept for one matrix number.
 struct Slot {
@@ -43,7 +43,7 @@ struct OwnMutex : std::mutex {
 struct Handle {
     OwnMutex mutex;
     std::shared_ptr<const Analysis> analysis;               // null when only the iterative solver was called
-    std::shared_ptr<IterativeSolver> iterative;
+    std::shared_ptr<AdaptiveSolver> iterative;
     int room = 0;                       // matrix numbers go from 1 to this one
     std::optional<bool> refines;        // whether the last phase 33 could
     std::map<int, Slot> slots;

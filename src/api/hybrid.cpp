@@ -9,7 +9,7 @@
 #include "api/options.h"
 #include "base/error.h"
 #include "base/log.h"
-#include "krylov/scalar_entry.h"
+#include "krylov/adaptive.h"
 
 namespace vx {
 
@@ -91,8 +91,8 @@ int iterate(const Request& r)
     // Copies of a handle share the solver until one of them prepares it anew.
     const bool keeps = r.phase != 33;
     Handle* const handle = any_handle(r.pt);
-    std::shared_ptr<IterativeSolver> solver = handle ? handle->iterative : nullptr;
-    if (!solver || (keeps && solver.use_count() > 2)) solver = std::make_shared<IterativeSolver>();
+    std::shared_ptr<AdaptiveSolver> solver = handle ? handle->iterative : nullptr;
+    if (!solver || (keeps && solver.use_count() > 2)) solver = std::make_shared<AdaptiveSolver>();
     const bool replaces = r.solves() && r.iparm(Parameter::solution_in_b) == 1;
     std::vector<double> own(replaces && !r.x ? r.values() : 0);
     double* const x = own.empty() ? r.x : own.data();

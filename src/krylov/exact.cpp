@@ -138,13 +138,18 @@ template <class T> bool ExactFactor<T>::solve(const T* b, T* x, int columns, boo
     return error == 0 && is_finite(std::int64_t(size()) * columns * parts(factor_->type), numbers(x));
 }
 
-template <class T> bool ExactFactor<T>::solve_refined(const T* b, T* x)
+template <class T> void ExactFactor<T>::prepare()
 {
     if (!factor_ || is_outdated_) factorize();
+}
+
+template <class T> bool ExactFactor<T>::solve_refined(const T* b, T* x, int columns)
+{
+    prepare();
     if (!has_factor()) return false;
     RefineResult result;
     const int error = error_word(ErrorClass::memory, [&] {
-        result = vx::solve_refined(matrix(), *analysis_, *factor_, {.threads = threads_}, {}, 1, numbers(b), numbers(x));
+        result = vx::solve_refined(matrix(), *analysis_, *factor_, {.threads = threads_}, {}, columns, numbers(b), numbers(x));
     });
     return error == 0 && !result.failed;
 }

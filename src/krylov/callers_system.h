@@ -1,0 +1,106 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+
+#include "krylov/methods.h"
+#include "sparse/product.h"
+
+namespace vx {
+
+/// The caller's matrix, numbered from 0 and with ascending columns. Its values stay where they are, unless they have to be sorted; what
+/// has to be copied goes to `own`.
+template <class T> Entries<T> numbered(const Matrix& matrix, bool triangle, Sparse<T>& own)
+{
+    const Rows& rows = matrix.rows;
+    const T* const values = reinterpret_cast<const T*>(matrix.values);
+    for (int i = 0; i < rows.n; ++i)
+        if (!std::is_sorted(rows.index + rows.first(i), rows.index + rows.end(i))) return own = sorted_copy(rows, triangle, values);
+    own.start.assign(rows.start, rows.start + rows.n + 1);
+    own.column.assign(rows.index, rows.index + rows.entries());
+    for (int& start : own.start) start -= rows.base;
+    for (int& column : own.column) column -= rows.base;
+    return {own, rows.n, triangle, values};
+}
+
+/// For the methods, and for a look at what they found.
+template <class T> struct CallersSystem : Operator<T> {
+    CallersSystem(const Matrix& matrix, Product& plain, Product& transposed)
+        : Operator<T>(product_of(plain), product_of(transposed)), matrix_(matrix), plain_(plain) {}
+
+    /// ‖b - A x‖ / ‖b‖, or ‖b - A x‖ for b = 0. backward: null or gets the largest error of an equation in relation to its terms.
+    double residual(std::span<const T> x, std::span<const T> b, double* backward = nullptr) const
+    {
+        const double size = norm(b);
+        if (std::ranges::all_of(x, [](T value) { return value == T(0); })) return size == 0 ? 0 : size / size;     // NaN for such a b
+        const auto [r, sizes, fit] = compare(x, b);
+        if (backward) *backward = fit.backward;
+        const bool doubtful = norm(sizes) > 1e8 * size && size > 0;      // a huge x may lack more than such a difference tells
+        return (doubtful ? exact_difference(x, b) : norm(r)) / (size == 0 ? 1 : size);
+    }
+
+    /// Whether equations are off that a residual of `tolerance` doesn't show, since that of the largest right-hand side is in units so much larger.
+    bool hides_errors(std::span<const T> x, std::span<const T> b, double tolerance) const
+    {
+        const auto [r, sizes, fit] = compare(x, b);
+        std::vector<double> units(b.size());
+        entries().each([&](int i, int column, T value) {
+            const int j = column - matrix_.rows.base;
+            units[i] = std::max(units[i], std::abs(value));
+            if (is_symmetric(matrix_.type)) units[j] = std::max(units[j], std::abs(value));
+        });
+        const auto smaller = [](T x, T y) { return std::abs(x) < std::abs(y); };
+        const double visible = tolerance * units[std::ranges::max_element(b, smaller) - b.begin()];
+        for (std::size_t i = 0; i < b.size(); ++i)
+            if (std::abs(r[i]) > off * sizes[i] && units[i] < visible) return true;
+        return false;
+    }
+
+    Entries<T> entries_from_zero(Sparse<T>& own) const { return numbered<T>(matrix_, is_symmetric(matrix_.type), own); }
+
+    static constexpr double off = 1e-4;         // larger errors of an equation, in relation to its terms, are more than little accuracy
+
+private:
+    struct Comparison {
+        std::vector<T> r;                   // b - A x
+        std::vector<double> sizes;          // |b| + |A| |x|
+        Fit fit;
+    };
+
+    Comparison compare(std::span<const T> x, std::span<const T> b) const
+    {
+        Comparison result{std::vector<T>(b.size()), std::vector<double>(b.size()), {}};
+        plain_.residual(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<const double*>(b.data()),
+                        reinterpret_cast<double*>(result.r.data()), &result.fit, result.sizes.data());
+        return result;
+    }
+
+    Entries<T> entries() const { return {matrix_.rows, matrix_.rows.n, is_symmetric(matrix_.type), reinterpret_cast<const T*>(matrix_.values)}; }
+
+    static typename Operator<T>::Product product_of(Product& product)
+    {
+        return [&product](std::span<const T> x, std::span<T> y) {
+            product.multiply(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<double*>(y.data()));
+        };
+    }
+
+    double exact_difference(std::span<const T> x, std::span<const T> b) const
+    {
+        using Long = std::conditional_t<is_complex_value<T>, std::complex<long double>, long double>;
+        const Entries<T> A = entries();
+        std::vector<Long> r(b.begin(), b.end());
+        A.each([&](int i, int column, T value) {
+            const int j = column - A.rows.base;
+            r[i] -= Long(value) * Long(x[j]);
+            if (A.triangle && i != j) r[j] -= Long(value) * Long(x[i]);
+        });
+        long double square = 0;
+        for (const Long value : r) square += std::norm(value);
+        return double(std::sqrt(square));
+    }
+
+    Matrix matrix_;
+    Product& plain_;
+};
+
+} // namespace vx
