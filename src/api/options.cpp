@@ -74,7 +74,7 @@ constexpr IntegerRow integers[] = {
      "positive: as many words as there are entries follow in ja; 1 marks the entries that changed, the rest of the "
      "factor is kept. Without effect for types 2 and 4, and for -2, -4 and 6 when the analysis was made for several threads"},
     {P::method, iteration, 0, {}, "method: 0 SQMR, 1 BiCGStab, 2 GMRES"},
-    {P::expected_negative, iteration, 0, {}, "expected number of negative eigenvalues"},
+    {P::expected_negative, iteration, 0, {}, "expected number of negative eigenvalues. Above 0, the diagonal alone, which can't count them, is not tried"},
     {P::files, analysis, 0, 0,
      "k > 0: the factor goes to files in the working directory, one for each of 2^k parts of the matrix, and memory holds one part at a "
      "time (types -2 and 6 in double precision)"},
