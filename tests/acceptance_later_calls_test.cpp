@@ -121,14 +121,51 @@ TEST(Refinement, IsNotNeededAfterNewValuesWhereTheMatrixIsGone)
         s.mnum = matrices;
         ASSERT_EQ(s.call(22, p), 0);
         ASSERT_EQ(s.call(33, pattern, b, x), 0);
-        if (matrices > 1) EXPECT_GT(s.iparm(14), 0);
-        else EXPECT_LT(residual(p, x, b), 1e-14);
+        EXPECT_EQ(s.iparm(14) > 0, matrices > 1);
+        EXPECT_LT(residual(p, x, b), 1e-14);
         if (matrices > 1) continue;
         ASSERT_EQ(s.call(12, before), 0);
         ASSERT_EQ(s.call(33, pattern, b, x), 0);
         ASSERT_EQ(s.call(23, p, b, x), 0);      // whose own solution is refined, but not the next one
         ASSERT_EQ(s.call(33, pattern, b, x), 0);
         EXPECT_LT(residual(p, x, b), 1e-14);
+    }
+}
+
+/// The condition is small, but pivots grow by ten orders. Whoever needs the matrix again finds a copy, which goes with the next factor.
+TEST(Refinement, NeedsNoMatrixFromCallers)
+{
+    constexpr int steps = 100, side = 5;
+    std::vector<Entry> shooting, torus;                 // x(k+1) = E·x(k), x(0) + x(steps) = b; hops on a lattice whose masses nearly vanish
+    const double same = std::exp(-0.05) * std::cosh(0.3), other = std::exp(-0.05) * std::sinh(0.3);
+    for (int i = 0; i < 2 * steps + 2; ++i) {
+        shooting.push_back({i, i, 1});
+        if (i < 2) shooting.push_back({i, 2 * steps + i, 1});
+        else shooting.insert(shooting.end(), {{i, i - 2, -same}, {i, i % 2 ? i - 3 : i - 1, -other}});
+    }
+    for (int i = 0; i < side * side; ++i) {
+        torus.push_back({i, i, i % 2 ? -1e-4 : 1e-4});
+        if (i % side < side - 1) torus.push_back({i, i + 1, 1});
+        const int up = (i + side) % (side * side);
+        torus.push_back({std::min(i, up), std::max(i, up), i % side % 2 ? -1 : 1});
+    }
+    const struct { const char* name; Problem p; } cases[] = {{"shooting", from_entries(11, 2 * steps + 2, shooting)}, {"lattice", from_entries(-2, side * side, torus)}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Problem p = c.p, scaled = p, none;
+        for (double& value : scaled.a) value *= 2;
+        none.type = p.type;
+        none.n = p.n;
+        Vector b = random_vector(p.n), x;
+        Solver s(p.type);
+        for (auto [phase, matrix] : {std::pair(12, &p), {22, &scaled}, {13, &p}}) {
+            ASSERT_EQ(s.call(phase, *matrix, b, x), 0);
+            ASSERT_EQ(s.call(33, none, b, x), 0);
+            EXPECT_LT(backward_error(*matrix, x, b), 1e-12) << "phase " << phase;
+        }
+        s.iparm(8) = -99;                               // as the factor gives it
+        ASSERT_EQ(s.call(33, none, b, x), 0);
+        EXPECT_GT(backward_error(p, x, b), 1e-10);
     }
 }
 
@@ -278,9 +315,14 @@ TEST(Refinement, HelpsPartialSolvesWhoseFactorHasGrown)
         ASSERT_EQ(s.call(13, p, b, whole), 0);
         ASSERT_LT(residual(p, whole, b), 1e-14);
         ASSERT_EQ(partial.call(12, p), 0);
-        ASSERT_EQ(partial.call(33, p, b, x), 0);
-        for (int i = 0; i < n; ++i)
-            if (partial.perm[i]) { EXPECT_NEAR(x[i * p.parts()], whole[i * p.parts()], 1e-10) << "type " << type; }
+        Problem none;
+        none.type = type;
+        none.n = n;
+        for (Problem* matrix : {&p, &none}) {
+            ASSERT_EQ(partial.call(33, *matrix, b, x), 0);
+            for (int i = 0; i < n; ++i)
+                if (partial.perm[i]) { EXPECT_NEAR(x[i * p.parts()], whole[i * p.parts()], 1e-10) << "type " << type; }
+        }
     }
 }
 
@@ -325,6 +367,33 @@ TEST(Refinement, IteratesWithAnOlderFactor)
         s.iparm(4) = 0;
         ASSERT_EQ(s.call(33, a, right, solution), 0);
         expect_near({solution.begin() + 3, solution.end()}, {0.25, 2. / 3, 0.6});       // M is still there
+    }
+}
+
+/// Corrections of a solution are rounding errors, with which iterations break down, and some pivots spoil those with any factor.
+TEST(Refinement, SolvesWhereIterationsFail)
+{
+    std::vector<Entry> stencil;                         // on a cylinder
+    for (int i = 0; i < 24; ++i)
+        for (int up = -1; up <= 1; ++up)
+            for (int right = std::max(-1, -(i % 6)); right <= std::min(1, 5 - i % 6); ++right)
+                stencil.push_back({i, (i + 24 + 6 * up) % 24 + right, up == 0 ? (right == 0 ? 0.8 : -0.8) : (right == 0 ? 0.1 : -0.225)});
+    const struct { const char* name; Problem p; } cases[] = {
+        {"solved at once", from_entries(-2, 6, {{0, 0, 4000.01}, {0, 2, 0.25}, {0, 3, -1000}, {0, 5, -0.5}, {1, 1, 4000.01}, {1, 4, -1000},
+            {2, 2, 0}, {2, 3, 0.5}, {3, 3, 4000.01}, {3, 5, 0.25}, {4, 4, 4000.01}, {5, 5, 0}})},
+        {"replaced pivots", from_entries(11, 24, stencil)},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Problem p = c.p;
+        Solver s(p.type);
+        ASSERT_EQ(s.call(12, p), 0);
+        s.iparm(4) = 61;
+        Vector b = random_vector(p.n), x;
+        for (const int phase : {23, 33, 23}) {
+            ASSERT_EQ(s.call(phase, p, b, x), 0);
+            EXPECT_LT(backward_error(p, x, b), 1e-5);
+        }
     }
 }
 

@@ -108,7 +108,7 @@ void expect_structure(const Problem& p, const Analysis& a)
         const bool could_join = first > 0 && rows[first - 1].size() == rows[first].size() + 1 && full[first][first - 1];
         const int block = std::max(a.plan.block, 1);
         const bool must_start = first == 0 || !could_join || first == p.n - a.plan.schur || first == p.n - a.plan.dense_tail ||
-                                first == p.n - a.marked || a.width(s - 1) == a.plan.widest_supernode / block * block;
+                                first == p.n - a.marked_tail || a.width(s - 1) == a.plan.widest_supernode / block * block;
         EXPECT_TRUE(must_start) << "supernodes " << s - 1 << " and " << s << " are one";
         EXPECT_LE(a.width(s), a.plan.widest_supernode);
     }
@@ -301,7 +301,7 @@ TEST(Analysis, MarkedEquationsStandLast)
         marks[3] = 1;
         marks[17] = 2;
         const auto a = analyse(test::view(p), plan, marks.data());
-        EXPECT_EQ(a->marked, schur > 0 ? 0 : 2);
+        EXPECT_EQ(a->marked.size(), schur > 0 ? 0 : 2);
         EXPECT_EQ(a->plan.partial_solve, schur > 0 ? 0 : 1);
         EXPECT_EQ(std::min(a->position[3], a->position[17]) == p.n - 2, schur == 0);
         expect_structure(p, *a);

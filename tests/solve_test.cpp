@@ -265,6 +265,43 @@ TEST(Solve, PartialSolvesAreAsGoodAsWholeOnes)
         }
 }
 
+/// Scattered ones at the end of the factor would fill it.
+TEST(Solve, ManyMarkedEquationsTakeNoMoreThanAll)
+{
+    for (const int type : {2, 11, 6})
+        for (const int mode : {1, 2}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", iparm(31) " << mode);
+            Problem p = random_grid(type, 60, 60, 1, 5);
+            Solver whole(type), partial(type);
+            partial.iparm(31) = mode;
+            partial.perm.resize(p.n);
+            Vector b(p.n * p.parts()), marked, expected, x;
+            for (int i = 0; i < p.n; ++i) {
+                if (!(partial.perm[i] = i * 7919 % p.n < p.n / 3)) continue;
+                for (int k = 0; k < p.parts(); ++k) marked.push_back(b[i * p.parts() + k] = 1 + i % 7 + k);
+            }
+            ASSERT_EQ(whole.call(13, p, b, expected), 0);
+            ASSERT_EQ(partial.call(12, p), 0);
+            EXPECT_LT(partial.iparm(18), 1.5 * whole.iparm(18));
+            marked.resize(b.size());
+            Vector right = mode == 1 ? b : marked;
+            const auto check = [&] {
+                for (int i = 0, next = 0; i < p.n; ++i)
+                    for (int k = 0; partial.perm[i] && k < p.parts(); ++k, ++next)
+                        ASSERT_NEAR(x[mode == 1 ? i * p.parts() + k : next], expected[i * p.parts() + k], 1e-12);
+            };
+            ASSERT_EQ(partial.call(33, p, right, x), 0);
+            check();
+            if (mode == 1) {
+                x = run_steps(partial, p, {1, 2}, right);
+                check();
+                continue;
+            }
+            partial.iparm(26) = 1;
+            EXPECT_EQ(partial.call(33, p, right, x), -4) << "no room for what the next step needs";
+        }
+}
+
 /// Pivots next to 0, and those that replace it, cost digits.
 TEST(Solve, PartialSolvesLoseNoDigitsToSmallPivots)
 {

@@ -82,14 +82,12 @@ KrylovResult solve_by_iteration(const Request& r, const Matrix& matrix, const It
     Acceptance rule(system);
     const auto multiply = [&](const double* in, double* out) { rule.product().multiply(r.columns, in, out); };
     KrylovResult result;
-    for (int round = 1;; ++round) {
+    for (int round = 1; result.status == 0; ++round) {
         const KrylovResult next = iterate(krylov, is_complex(analysis.plan.type), r.n, r.columns, multiply, solve, b, x);
-        result = {next.status, result.steps + next.steps};
-        if (result.status != 0 || are_solutions(system, rule, 10 * mode.tolerance, r.columns, b, x)) break;
-        if (round == 3) {
-            result.status = -3;
-            break;
-        }
+        result.steps += next.steps;
+        // Corrections of what is right already are rounding errors, with which an iteration may break down.
+        if (next.status != KrylovResult::no_method && are_solutions(system, rule, 10 * mode.tolerance, r.columns, b, x)) break;
+        result.status = next.status == 0 && round == 3 ? -3 : next.status;
     }
 
     std::atomic_ref(slot.steps).store(result.status == 0 ? steps : 0, std::memory_order_relaxed);

@@ -59,7 +59,7 @@ constexpr IntegerRow integers[] = {
     {P::single_precision, factorization, 0, 0, "1: single precision (types 1, -2, 11)"},
     {P::supernode_width, analysis, 0, {}, "positive: most columns of a supernode"},
     {P::partial_solve, analysis, 0, 0,
-     "partial solves for the equations marked in perm: 1 with b and x of full length, 2 for these equations alone. Without effect beside iparm(38)"},
+     "partial solves for the equations marked in perm: 1 with b and x of full length, 2 for these equations alone, which allows no single steps when they are many. Without effect beside iparm(38)"},
     {P::iterative_solver, every_call, 0, {}, "1: iterative solver, types 1, 2, -2, 6 and 11. It refuses `iparm(26)`, `iparm(38)` and `iparm(31)` = 2, and ignores what concerns exact factors alone, such as `iparm(50)`"},
     {P::determinant, every_call, 0, 0, "1: the determinant is returned in dparm(32) and dparm(33). The iterative solver always returns that of its factor, which may be incomplete; NaN: it has none"},
     {P::exact, analysis, 0, {}, "1: no refinement. Results have the same bits for every number of threads in any case, but with ordering 1 or `iparm(32)`"},

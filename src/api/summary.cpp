@@ -143,7 +143,7 @@ void print_factor(const Analysis& analysis, const Factor* factor)
     line("             number of perturbed pivots                      %d", factor ? factor->summary.perturbed : 0);
     const bool compressed = analysis.plan.partial_solve == 2;
     line("             number of %snodes in solve           %s%d", compressed ? "(compressed) " : "",
-         compressed ? "" : "             ", analysis.plan.partial_solve != 0 ? analysis.marked : analysis.n);
+         compressed ? "" : "             ", analysis.plan.partial_solve != 0 ? int(analysis.marked.size()) : analysis.n);
 }
 
 } // namespace

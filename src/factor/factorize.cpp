@@ -194,6 +194,7 @@ void factorize(const Job& job, Factor& factor)
     factor.others = others_after(factor.others.get());
     factor.schur_from.reset();
     factor.inverted.reset();
+    factor.copy.reset();
     factor.type = type;
     factor.options = job.options;
     factor.scaling = scaling;

@@ -16,8 +16,9 @@ Summary summarize(const Analysis& analysis, const Factor& factor);
 /// That of a finished factor. Takes as long as a tenth of the factorization of very sparse matrices, so only who wants it asks.
 Determinant determinant(const Analysis& analysis, const Factor& factor);
 
-/// The largest modulus of a pivot in L·U, without the time for a determinant.
-double largest_pivot(const Analysis& analysis, const Factor& factor);
+/// Moduli on the diagonal of the factor, without the time for a determinant.
+struct PivotSizes { double least, largest; };
+PivotSizes pivot_sizes(const Analysis& analysis, const Factor& factor);
 
 /// Whether none was replaced and the least one is larger than so much of the largest.
 bool has_even_pivots(const Factor& factor, const Determinant& pivots, double least);

@@ -209,7 +209,7 @@ template <class T> KrylovResult Iteration<T>::conjugate()
 KrylovResult iterate(const KrylovOptions& options, bool complex, int n, int columns, const BlockOperator& multiply,
                      const BlockOperator& precondition, const double* b, double* x)
 {
-    if (complex && options.conjugate_gradients) return {-999990, 0};
+    if (complex && options.conjugate_gradients) return {KrylovResult::no_method, 0};
     if (complex) return Iteration<Complex>(options, n, columns, multiply, precondition, b, x).squared();
     Iteration<double> iteration(options, n, columns, multiply, precondition, b, x);
     return options.conjugate_gradients ? iteration.conjugate() : iteration.squared();

@@ -14,7 +14,9 @@ struct KrylovOptions {
 };
 
 struct KrylovResult {
-    /// 0: converged; -1 diverged, -2 too slow, -3 no steps left, 1 to 4 breakdown, -999990 not for complex values.
+    static constexpr int no_method = -999990;       // conjugate gradients for complex values
+
+    /// 0: converged; -1 diverged, -2 too slow, -3 no steps left, 1 to 4 breakdown, or no_method.
     int status = 0;
     int steps = 0;      // conjugate gradients count one more than they made
 

@@ -80,8 +80,7 @@ RefineResult solve_chosen(const Chosen& chosen, int n, int parts, int columns, c
 
 RefineResult solve_marked(const Analysis& a, bool compressed, int columns, const double* b, double* x, const WholeSolve& solve_whole)
 {
-    Chosen marked{{a.perm.end() - a.marked, a.perm.end()}, compressed ? a.marked : a.n, compressed};
-    std::ranges::sort(marked.equations);
+    const Chosen marked{a.marked, compressed ? std::ssize(a.marked) : a.n, compressed};
     return solve_chosen(marked, a.n, parts(a.plan.type), columns, b, x, solve_whole);
 }
 

@@ -1,5 +1,6 @@
 #include "solve/request.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/error.h"
@@ -43,14 +44,14 @@ Triangles triangles_of(const Factor& factor, bool transposed)
     return {.backward_upper = true, .before = rows, .after = columns};
 }
 
-/// The marked equations, which stand last in the factor.
+/// Of the marked equations, or in factor order of all that stand with them at its end.
 std::vector<int> places(const Analysis& a, bool factor_order, bool compressed)
 {
     std::vector<int> place(a.n, -1);
-    for (int k = a.n - a.marked; k < a.n; ++k) place[factor_order ? k : a.perm[k]] = 0;
     int next = 0;
-    for (int i = 0; i < a.n; ++i)
-        if (place[i] == 0) place[i] = compressed ? next++ : i;
+    const auto add = [&](int i) { place[i] = compressed ? next++ : i; };
+    if (!factor_order) std::ranges::for_each(a.marked, add);
+    else for (int k = a.n - a.marked_tail; k < a.n; ++k) add(k);
     return place;
 }
 
@@ -74,10 +75,11 @@ SolveRequest::SolveRequest(const Analysis& a, const Factor& f, const SolveOption
     if (options.partial == 0) return;
 
     const bool compressed = options.partial > 1;
-    if (compressed) length = a.marked;
-    // The marked rows may stand anywhere; between two steps only the trailing positions are kept.
-    if (compressed && transposed && !a.matched_row.empty() && passes.from_factor_order != passes.to_factor_order)
-        throw Failure(ErrorClass::numerical, ErrorNumber::solve_step, "no single steps for a transposed partial solve");
+    if (compressed) length = a.marked.size();
+    // Between two steps such vectors have room for the marked equations alone, and marked rows may stand anywhere.
+    const bool in_steps = passes.from_factor_order || passes.to_factor_order, turns = passes.from_factor_order != passes.to_factor_order;
+    if (compressed && ((in_steps && a.marked_tail > int(length)) || (turns && transposed && !a.matched_row.empty())))
+        throw Failure(ErrorClass::numerical, ErrorNumber::solve_step, "no single steps for these marked equations alone");
     in.place = places(a, passes.from_factor_order, compressed);
     out.place = places(a, passes.to_factor_order, compressed);
     int k = 0;

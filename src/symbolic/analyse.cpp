@@ -260,7 +260,7 @@ std::size_t Analysis::bytes() const
 {
     const auto sum = [](const auto&... v) { return (0 + ... + (v.size() * sizeof(v[0]))); };
     return sizeof *this + solves.bytes() +
-           sum(perm, position, matched_row, first_column, supernode_of, parent, foreign, row_start, row_index, lower_start, upper_start,
+           sum(perm, position, marked, matched_row, first_column, supernode_of, parent, foreign, row_start, row_index, lower_start, upper_start,
                source_start, sources, domains, input.lower.first, input.lower.entry, input.lower.place, input.upper.first,
                input.upper.entry, input.upper.place, part_start, input.between.first, input.between.entry, input.between.place);
 }

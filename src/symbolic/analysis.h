@@ -70,7 +70,8 @@ struct Analysis {
     // Equations. Factor position k stands for the caller's column perm[k] and for row row_of(perm[k]).
     std::vector<int> perm;
     std::vector<int> position;              // the inverse of perm
-    int marked = 0;                         // equations that partial solves are about; they stand last
+    std::vector<int> marked;                // equations that partial solves are about
+    int marked_tail = 0;                    // so many positions at the end hold them all: no others, or those of all equations
     std::vector<int> matched_row;           // by column; empty: every row stays
     std::shared_ptr<const Scaling> scaling; // null: none
     std::uint64_t matched_values = 0;       // the fingerprint of those that the matching was made for

@@ -196,6 +196,30 @@ Ordering find_order(const Pattern& graph, const Plan& plan, const Pairs& pairs, 
     return ordering;
 }
 
+/// Marked equations come last, so that solves for them see little else of the factor. They fill it where there are many: then nothing moves.
+void move_marked(Analysis& a, const Pattern& graph, const int* marks, Ordering& ordering, Evaluation& known)
+{
+    constexpr double few = 1e7, most = 2;                   // operations; times those of the order as it is
+    for (int i = 0; i < a.n; ++i)
+        if (marks[i] != 0) a.marked.push_back(i);
+    std::vector<int> order(ordering.perm);
+    std::ranges::stable_partition(order, [=](int i) { return marks[i] == 0; });
+    known = evaluate(graph, std::move(order), a.plan.threads);
+    if (known.operations() > few) {
+        Evaluation usual = evaluate(graph, ordering.perm, a.plan.threads);
+        if (known.operations() > most * usual.operations()) {
+            known = std::move(usual);
+            a.marked_tail = a.n;
+            return;
+        }
+    }
+    std::vector<int> before{0};                             // unmarked equations
+    for (const int i : ordering.perm) before.push_back(before.back() + (marks[i] == 0));
+    for (Range& domain : ordering.domains) domain = {before[domain.first], before[domain.last + 1] - 1};
+    ordering.perm = known.perm;
+    a.marked_tail = int(a.marked.size());
+}
+
 } // namespace
 
 std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const Pairs& pairs, const int* perm, int domains, Evaluation& known)
@@ -210,13 +234,7 @@ std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const Pair
     } else {
         ordering = find_order(graph, plan, pairs, domains, known);
     }
-    if (plan.partial_solve != 0) {
-        std::vector<int> before{0};                         // unmarked equations
-        for (const int i : ordering.perm) before.push_back(before.back() + (perm[i] == 0));
-        for (Range& domain : ordering.domains) domain = {before[domain.first], before[domain.last + 1] - 1};
-        std::stable_partition(ordering.perm.begin(), ordering.perm.end(), [&](int i) { return perm[i] == 0; });
-        a.marked = a.n - before.back();
-    }
+    if (plan.partial_solve != 0) move_marked(a, graph, perm, ordering, known);
     a.peak_bytes = ordering.bytes;
     a.operations = ordering.operations;
     a.perm = std::move(ordering.perm);

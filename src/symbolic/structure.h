@@ -15,7 +15,7 @@ std::shared_ptr<Analysis> analyse(const Matrix& matrix, const Plan& plan, const 
 
 // elimination_order.cpp
 
-/// perm, marked, in operations about how many there are, if that is known, and in peak_bytes what that took. perm: what
+/// perm, marked, marked_tail, in operations about how many there are, if that is known, and in peak_bytes what that took. perm: what
 /// the caller handed in. known: what some order makes of some graph, often of this one. Returns the leaf domains as positions;
 /// domains: how many are wanted.
 std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const Pairs& pairs, const int* perm, int domains, Evaluation& known);

@@ -14,7 +14,7 @@ void find_supernodes(Analysis& a, const std::vector<int>& parent, const std::vec
 {
     const int block = std::max(a.plan.block, 1);
     const int widest = std::max(a.plan.widest_supernode / block, 1) * block;
-    const int n = a.n, schur = n - a.plan.schur, tail = n - a.plan.dense_tail, marked = n - a.marked;      // where trailing blocks start
+    const int n = a.n, schur = n - a.plan.schur, tail = n - a.plan.dense_tail, marked = n - a.marked_tail;      // where trailing blocks start
     a.supernode_of.resize(n);
     a.first_column.resize(n + 1);
     int *const supernode_of = a.supernode_of.data(), *const first_column = a.first_column.data();

@@ -208,7 +208,8 @@ void solve_arrays(MatrixType type, bool single, const SolveList& list, void* con
         Analysis a = arrays.structure(arg.word(list.nschur));
         order_by_position(a);
         a.plan.type = type;
-        a.marked = std::clamp(arg.word(list.nprhs), 0, a.n);
+        a.marked_tail = std::clamp(arg.word(list.nprhs), 0, a.n);
+        a.marked = {a.perm.end() - a.marked_tail, a.perm.end()};
         a.solves = schedule_solves(a);
         Factor factor;
         factor.type = type;
@@ -222,10 +223,10 @@ void solve_arrays(MatrixType type, bool single, const SolveList& list, void* con
             arrays.lend(a, factor);
         }
         const SolveOptions options{.transposed = arg.word(list.transposed) != 0, .step = arg.word(list.step),
-                                   .partial = a.marked ? arg.word(list.partial) : 0, .threads = std::max(1, arg.word(list.threads))};
+                                   .partial = a.marked_tail ? arg.word(list.partial) : 0, .threads = std::max(1, arg.word(list.threads))};
         if (!single) return vx::solve(a, factor, options, columns, arg.at<double>(list.b), arg.at<double>(list.b));
         float* const b = arg.at<float>(list.b);
-        std::vector<double> wide(b, b + std::size_t(options.partial > 1 ? a.marked : a.n) * columns);
+        std::vector<double> wide(b, b + std::size_t(options.partial > 1 ? a.marked_tail : a.n) * columns);
         vx::solve(a, factor, options, columns, wide.data(), wide.data());
         std::ranges::copy(wide, b);
     });
