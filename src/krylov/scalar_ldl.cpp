@@ -236,7 +236,7 @@ template <class V, class Step> double ScalarLdl::Growth<V, Step>::drop(int k, do
     places.count = kept;
     const std::span<int> left = places;
     if (!std::ranges::is_sorted(left)) std::ranges::sort(left);
-    if (kept > 0 && left[0] < k) std::ranges::rotate(left, std::ranges::upper_bound(left, k));      // an earlier range is eliminated later
+    if (kept > 0 && left[0] < k) std::rotate(left.begin(), std::ranges::upper_bound(left, k), left.end());      // an earlier range is eliminated later
     return own;
 }
 

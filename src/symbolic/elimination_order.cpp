@@ -203,7 +203,7 @@ void move_marked(Analysis& a, const Pattern& graph, const int* marks, Ordering& 
     for (int i = 0; i < a.n; ++i)
         if (marks[i] != 0) a.marked.push_back(i);
     std::vector<int> order(ordering.perm);
-    std::ranges::stable_partition(order, [=](int i) { return marks[i] == 0; });
+    std::stable_partition(order.begin(), order.end(), [=](int i) { return marks[i] == 0; });
     known = evaluate(graph, std::move(order), a.plan.threads);
     if (known.operations() > few) {
         Evaluation usual = evaluate(graph, ordering.perm, a.plan.threads);
