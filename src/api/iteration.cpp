@@ -29,9 +29,10 @@ bool are_solutions(const System& system, Acceptance& rule, double tolerance, int
     std::vector<Fit> fits(columns);
     rule.product().compare(columns, x, b, fits.data());
     for (const Fit& fit : fits) {
-        const auto fits_as_a_whole = [&] { return fit.residual <= tolerance * fit.right_side && rule.misses_no_equation(b, x); };
-        if (!(fit.backward <= tolerance) && !fits_as_a_whole()) return false;
-        if (!residual_is_small_beside_b(fit) && !(rule.excess_of_rounding(b, x) <= 1)) return false;
+        const bool fits = fit.backward <= tolerance, is_clear = residual_is_small_beside_b(fit);
+        if (!fits || !is_clear) rule.look(b, x);
+        if (!fits && !(fit.residual <= tolerance * fit.right_side && rule.misses_no_equation(b))) return false;
+        if (!is_clear && !(rule.excess_of_rounding(b, x) <= 1)) return false;
         b += system.length();
         x += system.length();
     }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cmath>
+#include <bit>
 #include <cstdint>
 
 namespace vx {
@@ -17,7 +17,8 @@ inline std::uint64_t mixed(std::uint64_t x)
 inline double random_number(std::uint64_t index, double least, double most)
 {
     const std::uint64_t bits = mixed(index);
-    return std::copysign(least + (most - least) * double(bits >> 40) * 0x1p-24, bits & 1 ? -1. : 1.);
+    const double modulus = least + (most - least) * double(bits >> 40) * 0x1p-24;
+    return std::bit_cast<double>(std::bit_cast<std::uint64_t>(modulus) | bits << 63);       // no branch, which would be missed half of the time
 }
 
 } // namespace vx
