@@ -77,7 +77,7 @@ template <class T> Choice choose_way(const Entries<T>& A, int columns, int threa
                 const std::vector<int> near = positions(order_by_levels(graph));
                 for (int& p : position) p = near[p];
             }
-            return {{Way::cholesky, Way::diagonal, Way::direct, Way::general}, std::move(position), std::clamp(A.rows.n / 100, 450, 750)};
+            return {{Way::cholesky, Way::diagonal, Way::direct, Way::general}, std::move(position), 750};
         default: break;
         }
     }
