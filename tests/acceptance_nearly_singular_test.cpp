@@ -11,58 +11,60 @@ namespace {
 
 using Vector = std::vector<double>;
 
-/// Two constraints repeat others, so that the multipliers have no definite values. Another factor would find some of 10^8.
-TEST(Refinement, KeepsModerateSolutionsOfSingularSystems)
+/// The optimality system of a problem with these weights and constraints; zero: what its lower right corner has on the diagonal.
+template <int constraints, int unknowns, class T>
+Problem optimality(const double (&weight)[unknowns], const T (&constraint)[constraints][unknowns], double zero)
 {
-    constexpr int unknowns = 7, constraints = 5, n = unknowns + constraints;
-    const double weight[unknowns] = {0.006, 20, 0.02, 20, 2000, 0.5, 0.02};
-    double constraint[constraints][unknowns] = {{-0.9, 0, 0.2, -0.03, 0.2, 0.5, 0}, {0, 0, -0.4, 0, 0, 0, 0}, {0.08, 0, -0.7, 0, 0, 0, 0}};
     std::vector<Entry> entries;
     for (int j = 0; j < unknowns; ++j) {
-        for (const int r : {3, 4}) constraint[r][j] = constraint[0][j] * (1 + r) + constraint[1][j];
         entries.push_back({j, j, weight[j]});
         for (int r = 0; r < constraints; ++r)
-            if (constraint[r][j] != 0) entries.push_back({j, unknowns + r, constraint[r][j]});
+            if (constraint[r][j] != 0) entries.push_back({j, unknowns + r, double(constraint[r][j])});
     }
-    for (int r = unknowns; r < n; ++r) entries.push_back({r, r, 0.});
-    Problem p = from_entries(-2, n, entries);
-    Vector b{-0.03, -0.002, 20, -0.8, 0.8, -0.2, 0.006, 0, 0, 0, 0, 0}, x;
-    Solver s(-2);
+    for (int r = 0; r < constraints; ++r) entries.push_back({unknowns + r, unknowns + r, zero});
+    return from_entries(-2, unknowns + constraints, entries);
+}
+
+/// Solves with the settings of an optimiser, which replace pivots here.
+void solve_optimality(Problem& p, Vector& b, Vector& x, Solver& s)
+{
     s.iparm(13) = 2;
     s.iparm(10) = 10;
     s.iparm(11) = s.iparm(21) = 1;
     ASSERT_EQ(s.call(13, p, b, x), 0);
     EXPECT_GT(s.iparm(14), 0);
     EXPECT_LT(residual(p, x, b), 1e-14);
+}
+
+/// Two constraints repeat others, so that the multipliers have no definite values. Another factor would find some of 10^8.
+TEST(Refinement, KeepsModerateSolutionsOfSingularSystems)
+{
+    constexpr int unknowns = 7, constraints = 5;
+    const double weight[unknowns] = {0.006, 20, 0.02, 20, 2000, 0.5, 0.02};
+    double constraint[constraints][unknowns] = {{-0.9, 0, 0.2, -0.03, 0.2, 0.5, 0}, {0, 0, -0.4, 0, 0, 0, 0}, {0.08, 0, -0.7, 0, 0, 0, 0}};
+    for (int j = 0; j < unknowns; ++j)
+        for (const int r : {3, 4}) constraint[r][j] = constraint[0][j] * (1 + r) + constraint[1][j];
+    Problem p = optimality(weight, constraint, 0.);
+    Vector b{-0.03, -0.002, 20, -0.8, 0.8, -0.2, 0.006, 0, 0, 0, 0, 0}, x;
+    Solver s(-2);
+    solve_optimality(p, b, x, s);
     for (const double value : x) EXPECT_LT(std::abs(value), 1e4);
 }
 
 /// -0 is how optimisers write -δ with δ = 0. Two of five constraints repeat the others, and rounding errors of any sign are left of their pivots.
 TEST(Refinement, KeepsModerateMultipliersWhateverSignZerosHave)
 {
-    constexpr int unknowns = 6, constraints = 5, n = unknowns + constraints;
+    constexpr int unknowns = 6, constraints = 5;
     struct { double weight[unknowns]; int constraint[constraints][unknowns]; } const cases[] = {
         {{0.1, 1, 1, 10, 1, 100}, {{0, 1, 1, 0, 0, -1}, {0, -1, 0, 0, 0, -1}, {0, 1, -1, 0, 0, 0}, {0, 2, 1, 0, 0, 0}, {0, 0, 1, 0, 0, -2}}},
         {{0.1, 1, 100, 0.1, 0.1, 1}, {{1, 0, -1, 0, 0, -1}, {-1, 0, -1, 0, 0, 0}, {-1, 0, 0, 0, 0, 0}, {2, 0, 0, 0, 0, -1}, {0, 0, -2, 0, 0, -1}}},
     };
     for (const auto& c : cases)
         for (const double zero : {0., -0.}) {
-            std::vector<Entry> entries;
-            for (int j = 0; j < unknowns; ++j) {
-                entries.push_back({j, j, c.weight[j]});
-                for (int r = 0; r < constraints; ++r)
-                    if (c.constraint[r][j] != 0) entries.push_back({j, unknowns + r, c.constraint[r][j]});
-            }
-            for (int r = unknowns; r < n; ++r) entries.push_back({r, r, zero});
-            Problem p = from_entries(-2, n, entries);
+            Problem p = optimality(c.weight, c.constraint, zero);
             Vector b = p.times({1, 2, 3, 1, 2, 3, 1, 2, 3, 1, 2}), x;
             Solver s(-2);
-            s.iparm(13) = 2;
-            s.iparm(10) = 10;
-            s.iparm(11) = s.iparm(21) = 1;
-            ASSERT_EQ(s.call(13, p, b, x), 0);
-            EXPECT_GT(s.iparm(14), 0);
-            EXPECT_LT(residual(p, x, b), 1e-14);
+            solve_optimality(p, b, x, s);
             for (const double value : x) EXPECT_LT(std::abs(value), 100);
             if (std::signbit(zero)) { EXPECT_EQ(s.iparm(23), constraints); }
         }
