@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "krylov/old_factor.h"
+#include "krylov/progress.h"
 #include "support/problem.h"
 
 namespace vx::test {
@@ -75,6 +76,28 @@ TEST(Krylov, SolvesAGridWithItsDiagonal)
         Values x;
         EXPECT_EQ(run(c, x).status, 0);
         EXPECT_LT(residual(c.matrix, x, c.b), 1e-9);
+    }
+}
+
+/// A few hundred unknowns away from a source, nothing happens for some time; where rounding errors or constraints disturb a method, it gets slower.
+TEST(Krylov, ExpectsSolutionsAtTheLatestPace)
+{
+    constexpr int steps = 40;
+    const struct { double first, second, expected; } cases[] = {{1, 0.5, 60}, {0.5, 0.5, 40}, {0.5, 0.99, 1390}};
+    for (const auto& [first, second, expected] : cases) {
+        double told = 0;
+        Options options{.tolerance = 1e-12};
+        options.is_worth = [&](int, double steps) { told = steps; return true; };
+        const Values x{0}, b{1};
+        Progress<double> progress("test", options, Operator<double>([](auto, auto) {}), x, b);
+        double residual = 1;
+        progress.begin(residual);
+        for (int k = 0; k < steps; ++k) {
+            residual *= k < steps / 2 ? first : second;
+            progress.step(residual);
+            progress.is_too_slow();
+        }
+        EXPECT_NEAR(told, expected, 2) << first << " " << second;
     }
 }
 
