@@ -17,7 +17,7 @@ extern "C" {
 
 /* Prepares a handle and the parameters for one type of matrix. Call it before the first vextral() with a handle.
  * pt: 64 pointer-sized words that belong to the library from now on; iparm and dparm: 64 entries each. iparm[2], the number of
- * threads, is kept. solver: 0 direct, 1 iterative, which the types -2, 6 and 11 have. error: 0. */
+ * threads, is kept. solver: 0 direct, 1 iterative for the types -2, 6 and 11; the others get the direct one. error: 0. */
 void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, double *dparm, int *error);
 
 /* Analyses, factorizes, solves or releases, as phase says.
@@ -43,7 +43,7 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *   11               mtype, n, ia, ja; a as well when iparm(13) is not 0, since matching looks at the values
  *   12, 22, -22      mtype, n, a, ia, ja
  *   13, 23           the same with b and x
- *   33               mtype, n, b, x. With a, ia and ja solutions are checked and refined, without them taken as they are
+ *   33               mtype, n, b, x. a, ia and ja help to refine solutions, but these are those of the matrix that was factorized
  *   0, -1, -3        nothing else
  * and null for the rest, where maxfct, mnum and nrhs then are 1 and msglvl is 0. Phase 33 needs a, ia and ja, too, when the matrix is
  * diagonal, since no factor is kept then, and the iterative solver needs them in all phases from 11 to 33.
@@ -77,14 +77,14 @@ enum {
     VEXTRAL_REAL_LOG_DETERMINANT = 32, VEXTRAL_REAL_RESIDUAL = 33, VEXTRAL_REAL_STEPS = 34
 };
 
-/* Looks for what the solver does not forgive, but for rows without entries. Nothing is changed; a fault is described by a line on
- * standard error. vextral_chkmatrix_z is the same for complex matrices.
+/* Looks for what the solver does not forgive, but for rows without entries, and for 200 and 201, which it forgives. Nothing is
+ * changed; a fault is described by a line on standard error. vextral_chkmatrix_z is the same for complex matrices.
  * error: 0; 10 wrong kind of matrix, missing array or n; 100 row starts; 101 column out of range; 200 columns not ascending;
  * 201 no diagonal entry; 202 entry below the diagonal; 300 NaN; 301 infinite value */
 void vextral_chkmatrix(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, int *error);
 void vextral_chkmatrix_z(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, int *error);
 
-/* Looks for NaN and infinite values in right-hand sides. */
+/* Looks for NaN (error: 300) and infinite values (301) in right-hand sides. */
 void vextral_chkvec(const int *n, const int *nrhs, const double *b, int *error);
 void vextral_chkvec_z(const int *n, const int *nrhs, const double *b, int *error);
 
@@ -122,8 +122,8 @@ void vextral_add_schur(const int *i1, const int *j1, const int *i2, const int *j
                        const int *ldm, const void *pt, const void *x, const int *mnum, const void *y, int *error);
 
 /* L with ones on its diagonal, and the diagonal D that stood there, as compressed columns (D: rows); interchanges inside
- * supernodes and scaling are not applied. perm(k) is the equation at position k, invp its inverse; supernode k starts at column
- * xsuper(k). Complex matrices have complex l and d. mnum is passed by value. Variables that constraints without diagonal entries fix
+ * supernodes and scaling are not applied. l also holds what a pivot of two rows has beside its diagonal. perm(k) is the equation
+ * at position k, invp its inverse; supernode k starts at column xsuper(k). Complex matrices have complex l and d. mnum is passed by value. Variables that constraints without diagonal entries fix
  * share pivots of two rows with these, whatever iparm(21) says, unless the order is yours (iparm(5) = 1). */
 void vextral_get_factor_csc(const void *pt, void *l, int *start, int *row, void *d, int *d_start, int *d_column, int *perm,
                             int *invp, int *xsuper, int *nsuper, int mnum);

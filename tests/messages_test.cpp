@@ -70,7 +70,7 @@ TEST(Messages, EveryWrongArgumentHasItsNumber)
         {21, 11, [](Solver&, Problem& p) { p.ja[4] = 99; }, "[VEXTRAL] *** error vextral: row 2: "},
         {100, 0, [](Solver& s, Problem&) { s.mnum = 9; }, "[VEXTRAL] *** error vextral: wrong matrix number, clean 9"},
         {100000, 22, [](Solver& s, Problem& p) { s.call(-1, p); }, "[VEXTRAL] *** error vextral: clean impossible (ido?)\n"
-         "[VEXTRAL] *** error vextral: phase 22 comes before any analysis\n"},
+         "[VEXTRAL] *** error vextral: phase 22 comes before any analysis, which keeps nothing of diagonal matrices\n"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.detail);
@@ -130,20 +130,25 @@ TEST(Messages, SolvesNeedARightHandSide)
 
 TEST(Messages, AMatrixThatIsNotPositiveDefiniteIsNamed)
 {
-    Solver s(2);
-    Problem p = dense(2, 2, {1, 2, 2, 1});
-    s.msglvl = 1;
-    const Said said = listen([&] { return s.call(12, p); });
-    EXPECT_EQ(said.error, -4);
-    EXPECT_EQ(said.errors, "[VEXTRAL] *** error VEXTRAL  (numerical_factorization ) error_num= -1\n"
-                           "[VEXTRAL] *** error vextral: zero or neg. pivot, A not spd\n"
-                           "\n================  VEXTRAL: solving a symm. posit. def. system  ================\n");
+    const std::pair<double, const char*> cases[] = {
+        {1, ""}, {std::numeric_limits<double>::quiet_NaN(), "[VEXTRAL] *** error vextral: a holds NaN or infinite values\n"}};
+    for (const auto& [value, reason] : cases) {
+        Solver s(2);
+        Problem p = dense(2, 2, {1, 2, 2, value});
+        s.msglvl = 1;
+        const Said said = listen([&] { return s.call(12, p); });
+        EXPECT_EQ(said.error, -4);
+        EXPECT_EQ(said.errors, std::string("[VEXTRAL] *** error VEXTRAL  (numerical_factorization ) error_num= -1\n"
+                                           "[VEXTRAL] *** error vextral: zero or neg. pivot, A not spd\n") + reason +
+                                   "\n================  VEXTRAL: solving a symm. posit. def. system  ================\n");
+    }
 }
 
 TEST(Messages, FailedSolvesNameTheirReason)
 {
     constexpr double nan = std::numeric_limits<double>::quiet_NaN();
     const Problem plain = grid(-2, 4, 4, 1, 5), diagonal = dense(-2, 1, {4}), singular = dense(-2, 1, {0});
+    const Problem contradicted = dense(-2, 2, {1, 1, 1, 1});
     const struct {
         const Problem& matrix;
         int phase, in_b, iteration;     // iparm(6) and (4)
@@ -155,6 +160,7 @@ TEST(Messages, FailedSolvesNameTheirReason)
         {plain, 13, 1, 0, nan, -4, "b or its solution holds NaN"},
         {plain, 13, 0, 61, nan, -4, "b holds NaN"},
         {diagonal, 13, 0, 0, nan, -4, "b holds NaN"},
+        {contradicted, 13, 0, 0, 2, -4, "no solution was found"},
         {singular, 13, 0, 0, 1, -4, "a pivot is zero"},
         {singular, 23, 0, 0, 1, -7, "row 1 has no pivot"},
         {singular, 33, 0, 0, 1, -7, "row 1 has no pivot"},
@@ -281,6 +287,7 @@ public:
         text << file.rdbuf();
         return text.str();
     }
+    int count() const { return int(std::distance(std::filesystem::directory_iterator(directory_), {})); }
 
 private:
     const char* variable_;
@@ -350,6 +357,10 @@ TEST(Messages, MatricesAndSolutionsGoToFilesOnRequest)
         s.iparm(6) = 1;
         ASSERT_EQ(s.call(13, p, b, x), 0);
         EXPECT_NEAR(std::stod(dumps.read("a_000-phase-13.iajaa")), 1, 1e-14);
+        setenv("VEXTRAL_WRITE_MAT", "", 1);
+        for (int k = 0; k < 10; ++k) ASSERT_EQ(s.call(13, p, b, x), 0);
+        unsetenv("VEXTRAL_WRITE_MAT");
+        EXPECT_EQ(dumps.count(), 21) << "a solution took the place of a matrix";
     }
 }
 

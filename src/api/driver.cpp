@@ -285,10 +285,12 @@ void Call::solve()
     out_.iteration = result.status;
     out_.residual = result.residual;
     if (result.lacks_memory) throw Failure(Area::factor);
-    if (result.failed)
-        throw Failure(ErrorClass::numerical, ErrorNumber::refinement,
-                      "iterative refinement contraction rate greater 0.9,\n[VEXTRAL] *** error vextral: " + unfit_pivot(r_) +
-                          (analysis_->plan.partial_solve < 2 ? fault_of_right_sides(r_) : ""));
+    if (!result.failed) return;
+    const std::string fault = analysis_->plan.partial_solve < 2 ? fault_of_right_sides(r_) : "";
+    const char* const usual = "\n[VEXTRAL] *** error vextral: no solution was found: the matrix is singular, or next to it";
+    throw Failure(ErrorClass::numerical, ErrorNumber::refinement,
+                  "iterative refinement contraction rate greater 0.9,\n[VEXTRAL] *** error vextral: " + unfit_pivot(r_) +
+                      (fault.empty() ? usual : fault));
 }
 
 /// A factor that proves too old is replaced once. That of the matrix itself needs no iteration.

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
+#include <set>
 #include <string>
 
 #include <unistd.h>
@@ -40,15 +41,25 @@ std::string name_of(const Series& series, int phase)
     return std::string(prefix ? prefix : series.prefix) + tail;
 }
 
+std::mutex one_at_a_time;
+std::set<std::string> written;          // names
+
+/// With one prefix for all kinds, a solution would replace its matrix.
+std::string free_name(Series& series, int phase)
+{
+    std::string name = name_of(series, phase);
+    for (; written.contains(name) && access(name.c_str(), F_OK) == 0; name = name_of(series, phase)) ++series.files;
+    return name;
+}
+
 bool is_wanted(const Series& series) { return std::getenv(series.variable) != nullptr; }
 
 /// Writes the next file of a series if the environment asks for it.
 template <class Write> void dump(Series& series, const Request& request, Write&& write)
 {
     if (!is_wanted(series)) return;
-    static std::mutex one_at_a_time;
     const std::lock_guard lock(one_at_a_time);
-    const std::string name = name_of(series, request.phase);
+    const std::string name = free_name(series, request.phase);
     std::FILE* const file = std::fopen(name.c_str(), "w");
     if (!file) return;
     const BearsFileLimit limit;
@@ -56,7 +67,7 @@ template <class Write> void dump(Series& series, const Request& request, Write&&
     write(file);
     const bool failed = std::ferror(file);
     if (std::fclose(file) != 0 || failed) std::remove(name.c_str());
-    else ++series.files;
+    else written.insert(name), ++series.files;
 }
 
 /// Arguments have not been checked when matrices are written: a dump may be just what shows their fault. Where rows don't follow each other or

@@ -17,7 +17,7 @@ namespace {
 void refuse_if(bool wrong, int number, const char* text, int first, int second = 0)
 {
     if (!wrong) return;
-    char line[150];
+    char line[200];
     std::snprintf(line, sizeof line, text, first, second);
     throw Failure(ErrorClass::input, number, Lines{line});
 }
@@ -116,7 +116,7 @@ void check_input(const Request& r, const Handle* handle)
     check_vectors(r);
     refuse_if(!r.takes_steps(), 20, "*** wrong controlstep parameter ido %d", r.phase);
     refuse_if(!r.analyses() && !stored, 100000, "[VEXTRAL] *** error vextral: clean impossible (ido?)\n"
-              "[VEXTRAL] *** error vextral: phase %d comes before any analysis", r.phase);
+              "[VEXTRAL] *** error vextral: phase %d comes before any analysis, which keeps nothing of diagonal matrices", r.phase);
 }
 
 void refuse_pattern() { throw Failure(ErrorClass::input, 17, Lines{"[VEXTRAL] *** Input check: ia or ja have changed since the analysis"}); }

@@ -59,14 +59,14 @@ constexpr IntegerRow integers[] = {
     {P::single_precision, factorization, 0, 0, "1: single precision (types 1, -2, 11)"},
     {P::supernode_width, analysis, 0, {}, "positive: most columns of a supernode"},
     {P::partial_solve, analysis, 0, 0,
-     "partial solves for the equations marked in perm: 1 with b and x of full length, 2 for these equations alone, which allows no single steps when they are many. Without effect beside iparm(38)"},
+     "partial solves for the equations marked in perm: 1 with b and x of full length, where b counts as 0 in all others, 2 for these equations alone, which allows no single steps when they are many. Without effect beside iparm(38)"},
     {P::iterative_solver, every_call, 0, {}, "1: iterative solver, types 1, 2, -2, 6 and 11. It refuses `iparm(26)`, `iparm(38)` and `iparm(31)` = 2, and ignores what concerns exact factors alone, such as `iparm(50)`"},
     {P::determinant, every_call, 0, 0, "1: the determinant is returned in dparm(32) and dparm(33). The iterative solver always returns that of its factor, which may be incomplete; NaN: it has none"},
     {P::exact, analysis, 0, {}, "1: no refinement. Results have the same bits for every number of threads in any case, but with ordering 1 or `iparm(32)`"},
     {P::keep_factor, every_call, 0, {},
-     "phase -22: 0 for the inverse in place of the factor, 1 with the factor kept, 2 with the factor kept in a file. Other values return nothing"},
+     "phase -22: 0 for the inverse in place of the factor, 1 with the factor kept, 2 with the factor kept in files, vextral_inverse*.dat in the working directory, which stay. Other values return nothing"},
     {P::both_triangles, every_call, 0, {}, "phase -22: 1 returns both triangles (types -2 and 6) in ia, ja and a, which need room for them"},
-    {P::schur, analysis, 0, 0, "trailing equations that are not eliminated: the factor then holds their Schur complement"},
+    {P::schur, analysis, 0, 0, "trailing equations that are not eliminated: the factor then holds their Schur complement. Above n it counts as 0"},
     {P::schur_size, nobody, 0, {}, "returns the number of values in the Schur complement"},
     {P::pivot_order, factorization, 0, {},
      "positive: the order of elimination is returned in perm; 1 with the interchanges of pivots (type -2)"},
@@ -133,7 +133,7 @@ Plan::Matching matching_of(const Request& request)
     const int mode = request.iparm(P::matching);
     if (!has_matching(type) || mode <= 0) return Plan::Matching::none;
     if (is_complex(type)) return Plan::Matching::pairs;
-    if (!is_allowed(P::matching, mode)) throw Failure(ErrorClass::matching, 0);
+    if (!is_allowed(P::matching, mode)) throw Failure(ErrorClass::matching, 0, "iparm(13) is above 4");
     return Plan::Matching(mode);
 }
 

@@ -70,6 +70,8 @@ std::string reason_of(const Request& request, const Failure& failure)
     const std::string text = failure.what();
     if (failure.has_lines) return text + "\n";
     const bool said = is_about_pivots(failure) && is_positive(MatrixType(request.type));        // there one reason is like another
+    if (said && !is_finite(std::int64_t(request.matrix().rows.entries()) * parts(MatrixType(request.type)), request.a))
+        return "[VEXTRAL] *** error vextral: a holds NaN or infinite values\n";
     return said || text.empty() ? "" : "[VEXTRAL] *** error vextral: " + text + "\n";
 }
 
