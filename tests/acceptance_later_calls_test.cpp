@@ -132,7 +132,7 @@ TEST(Refinement, IsNotNeededAfterNewValuesWhereTheMatrixIsGone)
     }
 }
 
-/// The condition is small, but pivots grow by ten orders. Whoever needs the matrix again finds a copy, which goes with the next factor.
+/// Pivots grow by ten orders, or flows are so much larger than pressures that these lose their digits. Whoever needs the matrix again finds a copy, which goes with the next factor.
 TEST(Refinement, NeedsNoMatrixFromCallers)
 {
     constexpr int steps = 100, side = 5;
@@ -149,7 +149,8 @@ TEST(Refinement, NeedsNoMatrixFromCallers)
         const int up = (i + side) % (side * side);
         torus.push_back({std::min(i, up), std::max(i, up), i % side % 2 ? -1 : 1});
     }
-    const struct { const char* name; Problem p; } cases[] = {{"shooting", from_entries(11, 2 * steps + 2, shooting)}, {"lattice", from_entries(-2, side * side, torus)}};
+    const struct { const char* name; Problem p; } cases[] = {
+        {"shooting", from_entries(11, 2 * steps + 2, shooting)}, {"lattice", from_entries(-2, side * side, torus)}, {"flows", flows(11, 4, 2, 1e-9)}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         Problem p = c.p, scaled = p, none;
@@ -167,6 +168,18 @@ TEST(Refinement, NeedsNoMatrixFromCallers)
         ASSERT_EQ(s.call(33, none, b, x), 0);
         EXPECT_GT(backward_error(p, x, b), 1e-10);
     }
+}
+
+/// A first step from zeros, as Newton's method takes it.
+TEST(Refinement, SolvesGoodMatricesOfStructuralTypesAfterASingularOne)
+{
+    Problem p = from_entries(1, 5, {{0, 0, 1}, {0, 2, 2e-4}, {0, 3, -4e3}, {1, 1, 1}, {1, 3, 1}, {2, 0, 1}, {2, 4, 0}, {3, 0, 0}, {3, 1, 0}, {3, 3, 1}, {4, 2, 1}, {4, 4, 1}}), first = p;
+    first.a[3] = 0;
+    Vector b{1, 2, 3, 4, 5}, x;
+    Solver s(1);
+    EXPECT_EQ(s.call(13, first, b, x), -4);
+    ASSERT_EQ(s.call(23, p, b, x), 0);
+    EXPECT_LT(residual(p, x, b), 1e-14);
 }
 
 /// A small network without a diagonal: zeros cost pivots, and another factor is needed. Later values begin with one like that.

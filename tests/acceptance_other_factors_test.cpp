@@ -95,6 +95,21 @@ TEST(Refinement, FindsAnyPivotsWhereEntriesAreAlike)
     }
 }
 
+/// Hardly anything keeps these from being singular, and squares of their condition hide that.
+TEST(Refinement, SolvesNearlySingularFlows)
+{
+    for (int width = 3; width < 9; ++width)
+        for (const int transposed : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << width << ", transposed " << transposed);
+            Problem p = flows(11, width, 4, 1e-9);
+            Vector b = random_vector(p.n), x;
+            Solver s(11);
+            s.iparm(12) = transposed;
+            EXPECT_EQ(s.call(13, p, b, x), 0);
+            EXPECT_LT(backward_error(p, x, b, transposed), 1e-10);
+        }
+}
+
 /// On regular grids all neighbours are as good a match as any, and what one matching leaves cancels out.
 TEST(Refinement, SolvesWavesOnRegularGrids)
 {

@@ -64,6 +64,7 @@ bool make_factor(const Job& job, const FactorUse& use, Factor& factor)
         return !attempt(job, factor) && !is_singular(job.matrix, analysis, factor, job.threads);
     factorize_in_range(job, factor);
     if (is_singular(job.matrix, analysis, factor, job.threads)) {
+        if (may_analyse && has_old_matching(analysis, factor)) return false;
         factor.holds = Factor::Holds::nothing;
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot, "the matrix is singular: rounding errors are all that is left of a pivot");
     }

@@ -135,6 +135,25 @@ Problem random_grid(int type, int nx, int ny, int nz, double diagonal, unsigned 
     });
 }
 
+Problem flows(int type, int nx, int ny, double s)
+{
+    const int links = (nx - 1) * ny + nx * (ny - 1), n = links + nx * ny;
+    const double sign = type == -2 ? 1 : -1;
+    std::vector<Entry> entries;
+    int link = 0;
+    const auto add = [&](int from, int to) {
+        entries.push_back({link, link, s});
+        entries.insert(entries.end(), {{link, links + to, 1}, {links + to, link, sign}, {link, links + from, -1}, {links + from, link, -sign}});
+        ++link;
+    };
+    for (int i = 0; i < nx * ny; ++i) {
+        entries.push_back({links + i, links + i, -sign * s});
+        if (i % nx > 0) add(i - 1, i);
+        if (i >= nx) add(i - nx, i);
+    }
+    return from_entries(type, n, entries);
+}
+
 Problem chain_of_grids(int type, int width, int grids)
 {
     const int size = width * width, n = (grids + 2) * size;

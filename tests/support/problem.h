@@ -46,6 +46,9 @@ Problem grid(int type, int nx, int ny, int nz, double diagonal);
 /// unless the type is positive definite, with random sign or phase. Fits the type's symmetry.
 Problem random_grid(int type, int nx, int ny, int nz, double diagonal, unsigned seed = 1);
 
+/// Flows between the points of a grid and their pressures, [s·I G; -Gᵀ s·I]. Type -2: [s·I G; Gᵀ -s·I].
+Problem flows(int type, int nx, int ny, double s);
+
 /// Grids of width² equations, one after the other. Each unknown depends on two random ones of the grid before, those of the first one on
 /// single equations. As many single ones depend on the last grid.
 Problem chain_of_grids(int type, int width, int grids);
