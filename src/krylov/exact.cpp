@@ -25,10 +25,11 @@ template <class T> MatrixType type_of(const Entries<T>& A)
     return is_complex_value<T> ? MatrixType::complex_general : MatrixType::real_general;
 }
 
-FactorOptions options_for(MatrixType type)
+/// has_positive_diagonal: the matrix may be definite, and its pivots are right then, however small they are.
+FactorOptions options_for(MatrixType type, bool has_positive_diagonal)
 {
     const bool symmetric = is_symmetric(type);
-    return {.perturbation = symmetric ? 8 : 12, .pairs = symmetric};
+    return {.perturbation = !symmetric ? 12 : has_positive_diagonal ? 13 : 8, .pairs = symmetric};
 }
 
 template <class T> const double* numbers(const T* values) { return reinterpret_cast<const double*>(values); }
@@ -71,10 +72,12 @@ template <class T> void ExactFactor<T>::factorize()
     is_outdated_ = false;
     error_ = error_word(ErrorClass::memory, [&] {
         const Matrix matrix = this->matrix();
+        const std::vector<T> pivots = diagonal<T>(Entries<T>(A_));
+        const bool has_positive_diagonal = !is_complex_value<T> && std::ranges::all_of(pivots, [](T d) { return std::real(d) > 0; });
         if (!factor_) factor_ = std::make_shared<Factor>();
         const auto make = [&] {
             const auto scaling = adapt(analysis_->scaling, matrix, analysis_->plan);
-            return make_factor({.analysis = *analysis_, .matrix = matrix, .options = options_for(matrix.type), .scaling = scaling, .threads = threads_},
+            return make_factor({.analysis = *analysis_, .matrix = matrix, .options = options_for(matrix.type, has_positive_diagonal), .scaling = scaling, .threads = threads_},
                                {}, *factor_);
         };
         while (!make()) {
@@ -173,7 +176,7 @@ template <class T> double ExactFactor<T>::operations() const { return analysis_ 
 template <class T> double ExactFactor<T>::bytes() const
 {
     const MatrixType type = type_of<T>(A_);
-    return analysis_ ? double(factor_bytes(*analysis_, type, options_for(type))) : 0;
+    return analysis_ ? double(factor_bytes(*analysis_, type, options_for(type, false))) : 0;
 }
 
 template <class T>
