@@ -170,6 +170,17 @@ TEST(Refinement, NeedsNoMatrixFromCallers)
     }
 }
 
+/// The first matrix lacks an equation whose right side is small enough to pass. In the next one it decides about all unknowns.
+TEST(Refinement, SolvesAnEquationThatWasEmptyBefore)
+{
+    Problem singular = from_entries(-2, 2, {{0, 0, 1}, {0, 1, 0}}), good = from_entries(-2, 2, {{0, 0, 1}, {0, 1, 1e-30}});
+    Vector b{1, 1e-10}, x;
+    Solver s(-2);
+    ASSERT_EQ(s.call(13, singular, b, x), 0);
+    ASSERT_EQ(s.call(23, good, b, x), 0);
+    expect_near({x[0] / 1e20, x[1] / 1e50}, {1, -1});
+}
+
 /// A first step from zeros, as Newton's method takes it.
 TEST(Refinement, SolvesGoodMatricesOfStructuralTypesAfterASingularOne)
 {

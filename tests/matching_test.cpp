@@ -97,7 +97,8 @@ TEST(Matching, FindsTheLargestDiagonal)
 }
 
 /// A permutation is the best one when there are scaling factors that make its entries 1 and leave no entry above.
-void expect_best(const Problem& p, const Matching& found)
+/// slack: by how much logarithms of matched entries may be too small.
+void expect_best(const Problem& p, const Matching& found, double slack = 1e-9)
 {
     ASSERT_EQ(std::set<int>(found.row_of.begin(), found.row_of.end()).size(), std::size_t(p.n));
     int matched = 0, above = 0;
@@ -106,7 +107,7 @@ void expect_best(const Problem& p, const Matching& found)
             const auto look = [&](int row, int column) {
                 const double scaled = std::log(std::abs(p.value(k))) + found.row_log[row] + found.column_log[column];
                 above += scaled > 1e-9;
-                matched += found.row_of[column] == row && std::abs(scaled) < 1e-9;
+                matched += found.row_of[column] == row && scaled > -slack;
             };
             const int j = p.ja[k] - 1;
             look(i, j);
@@ -164,6 +165,23 @@ TEST(Matching, TakesUnitsInItsStride)
     const Matching found = find_diagonal(std::move(logs));
     EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 4) << "seconds of processor time, mostly 0.2";
     expect_best(p, found);
+}
+
+/// Where units hardly differ, each search could go through half of the matrix to save next to nothing.
+TEST(Matching, TakesSlightlyUnevenUnitsInItsStride)
+{
+    std::mt19937 random(3);
+    std::uniform_real_distribution<double> exponent(-0.05, 0.05);
+    Problem p = flows(-2, 300, 300, 0.01);
+    std::vector<double> unit(p.n);
+    for (double& u : unit) u = std::pow(10, exponent(random));
+    for (int i = 0; i < p.n; ++i)
+        for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) p.a[k] *= unit[i] * unit[p.ja[k] - 1];
+    Weights logs = log_magnitudes(view(p), p.n, 1);
+    const std::clock_t start = std::clock();
+    const Matching found = find_diagonal(std::move(logs));
+    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 10) << "seconds of processor time, mostly 1";
+    expect_best(p, found, 0.1);
 }
 
 /// With n rows, a search that looks at long rows again and again would take minutes.

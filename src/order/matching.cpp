@@ -59,7 +59,7 @@ public:
         return search(effort);
     }
 
-    void go_on() { search(unlimited); }
+    bool go_on(std::int64_t effort) { return search(effort); }
 
 private:
     static constexpr std::int64_t unlimited = std::numeric_limits<std::int64_t>::max();
@@ -416,6 +416,29 @@ bool has_moderate_prices(const Matching& matching)
     return std::ranges::all_of(matching.row_log, is_moderate) && std::ranges::all_of(matching.column_log, is_moderate);
 }
 
+/// Where entries differ a little, as on uneven grids, each search goes through most of the matrix to save next to nothing. With rounded weights many
+/// paths cost the same, and the nearest ends it. No scaled entry is above 1, and matched ones are hardly smaller.
+Matching match_roughly(const Weights& weights)
+{
+    constexpr double unit = 1. / 16;
+    const std::int64_t entries = weights.start.back();
+    Weights rounded{weights.columns, weights.start, Buffer<int>(weights.column), Buffer<double>(weights.weight)};
+    for (std::int64_t k = 0; k < entries; ++k) rounded.weight[k] = std::round(weights.weight[k] / unit) * unit;
+    Matching matching = without_matches(weights.rows(), weights.columns);
+    Assignment assignment(rounded, matching);
+    if (!assignment.begin(entries + 10000)) assignment.finish();
+    for (int i = 0; i < weights.rows(); ++i) {
+        double price = -largest;
+        for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k)
+            price = std::max(price, weights.weight[k] - matching.column_log[weights.column[k]]);
+        matching.row_log[i] = price;
+    }
+    return matching;
+}
+
+/// Looks at each entry after which that is worth it.
+constexpr int patience = 40;
+
 /// Most matrices need less than one look at each entry. Where many rows have to search far for a column, columns often find a row nearby.
 /// What neither settles soon is left to an auction.
 Matching match(const Weights& weights)
@@ -429,7 +452,7 @@ Matching match(const Weights& weights)
     constexpr int few = 20;                             // rows in so many that are left
     const bool nearly_done = std::ranges::count(matching.row_of, -1) * few <= weights.rows();
     if (nearly_done) {
-        assignment.finish();
+        if (!assignment.finish(patience * entries)) return match_roughly(weights);
         if (!two_ways || has_moderate_prices(matching)) return matching;
     }
     if (two_ways) {
@@ -437,8 +460,7 @@ Matching match(const Weights& weights)
         Matching other = without_matches(weights.columns, weights.rows());
         if (Assignment(by_column, other).begin(8 * entries + 10000)) return transposed(other);
     }
-    if (!nearly_done) assignment.finish();
-    return matching;
+    return nearly_done || assignment.finish(patience * entries) ? std::move(matching) : match_roughly(weights);
 }
 
 void lower_columns(Weights& weights, std::span<const double> by)
@@ -629,7 +651,7 @@ Matching match_symmetric(Weights weights, std::vector<double> heaviest)
     Matching other = without_matches(weights.rows(), weights.columns);
     Assignment second(balanced, other);
     const bool is_better = is_done_soon(second, entries) || std::ranges::count(other.row_of, -1) < std::ranges::count(matching.row_of, -1) / 2;
-    (is_better ? second : first).go_on();
+    if (!(is_better ? second : first).go_on(patience * entries)) (is_better ? other : matching) = match_roughly(is_better ? balanced : weights);
     if (!is_better) return scaling_from(std::move(matching), heaviest);
     std::ranges::transform(lowered_by, heaviest, lowered_by.begin(), std::plus());
     return scaling_from(std::move(other), lowered_by);
