@@ -588,6 +588,14 @@ TEST(IterativeMode, FailuresLeaveNothingWorseThanTheBeginning)
     EXPECT_LE(left, 1.000001 * p.n);
 }
 
+/// Beside such a guess, nothing is left of b.
+TEST(IterativeMode, HugeGuessesAreNoSolutionsOfSingularSystems)
+{
+    Problem p = dense(-2, 2, {1, -1, -1, 1});
+    std::vector<double> b{1, 1}, x{1e30, 1e30};
+    EXPECT_LT(Solver(-2, 1, true).call(13, p, b, x), 0);
+}
+
 TEST(IterativeMode, ResidualsOfHugeSolutionsAreExact)
 {
     int solved = 0;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "krylov/methods.h"
 #include "sparse/product.h"
@@ -36,6 +37,7 @@ template <class T> struct CallersSystem : Operator<T> {
         const auto [r, sizes, fit] = compare(x, b);
         if (backward) *backward = fit.backward;
         const bool doubtful = norm(sizes) > 1e8 * size && size > 0;      // a huge x may lack more than such a difference tells
+        if (doubtful && norm(sizes) > 1e18 * size) return std::numeric_limits<double>::infinity();      // or than any
         return (doubtful ? exact_difference(x, b) : norm(r)) / (size == 0 ? 1 : size);
     }
 
