@@ -31,6 +31,7 @@ public:
         return judge();
     }
     bool is_accepted() const { return best_excess_ <= 1; }
+    double least_excess() const { return best_excess_; }
     bool has_any() const { return best_excess_ < std::numeric_limits<double>::infinity(); }
 
     /// Back to the best x, which is looked at again.
@@ -152,13 +153,14 @@ bool improve(const System& system, Acceptance& rule, const double* b, double* x,
     const int replaced = factor.summary.perturbed;      // callers hear of these pivots
     double largest = std::numeric_limits<double>::infinity();
     bool has_small_residual = false;                    // where the matrix is nearly singular, that is what callers can have
+    double least = std::numeric_limits<double>::infinity();             // excess of the x that has
     const auto solves = [&](const System& with, Acceptance& its_rule, double* found) {
         Attempt attempt(with, its_rule, b, found, replaced > 0 ? &largest : nullptr);
         steps += improve_with_factor(attempt);
         const bool fits = replaced > 0 && attempt.has_any() && its_rule.fits_as_a_whole();
-        const bool is_better = attempt.is_accepted() || (fits && !has_small_residual);
+        const bool is_better = attempt.is_accepted() || (fits && attempt.least_excess() < least);
         if (is_better && found != x) copy(system.length(), found, x);
-        has_small_residual |= is_better;
+        if (is_better) has_small_residual = true, least = attempt.least_excess();
         return attempt.is_accepted();
     };
     if (solves(system, rule, x)) return true;

@@ -48,7 +48,7 @@ double least_pivot(const Analysis& a, const Factor& factor, const Sizes* sizes)
 bool has_regular_squares(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {
     constexpr double large = 1e11;                      // singular matrices have 1e13 or more
-    const FirstFactor first{.matrix = matrix, .analysis = analysis, .factor = factor, .threads = threads, .solves = true};
+    const FirstFactor first{.matrix = matrix, .analysis = analysis, .factor = factor, .threads = threads, .solves = true, .ends_with_squares = true};
     std::shared_ptr<const OtherFactor> other;           // later solves begin with it
     for (std::size_t k = 0; (other = other_factor(first, k)) && !other->squares; ++k) {}
     if (!other) return false;
