@@ -279,7 +279,8 @@ TEST(Refinement, SolvesSmallEquationsAfterASingularMatrix)
     ASSERT_EQ(s.call(23, good, b, x), 0);
     constexpr double t = -0.9 / 0.2025;                 // 1e-14 times the fourth unknown, on which all others depend
     const Vector exact{0.9 * t - 1, 1 - t, -t, t * 1e14, 0, 1.00005 * t - 0.1 * (1 - t), -0.5 * t, -0.005 * t, t - 1, 1 - t, 0.05 * t};
-    for (int i = 0; i < good.n; ++i) EXPECT_NEAR(x[i], exact[i], 1e-9 * std::abs(exact[i]) + 1e-30) << i;
+    constexpr double noise = 1e-20;                     // all that rounding may leave of a zero beside numbers up to 1e14
+    for (int i = 0; i < good.n; ++i) EXPECT_NEAR(x[i], exact[i], 1e-9 * std::abs(exact[i]) + noise) << i;
 }
 
 /// A singular matrix in between has as many replaced pivots as the next one needs with its matching.
