@@ -61,6 +61,7 @@ struct OtherFactors {
     std::shared_ptr<const Analysis> helped;         // of the last one that was made
     int replaced_before = 0;                        // replaced pivots of an earlier matrix with which no other factor was any better; 0: none
     std::atomic<int> replaced_when_nothing_helped = 0;  // the same for this one
+    int fruitless = 0;                              // earlier matrices in a row for which that was so
 };
 
 /// Whether two matrices with so many replaced pivots are likely to be alike: what didn't help the one won't help the other.

@@ -176,6 +176,7 @@ std::shared_ptr<OtherFactors> others_after(OtherFactors* before)
     if (!before) return others;
     const std::lock_guard lock(before->mutex);
     others->helped = before->helped;
+    others->fruitless = before->replaced_when_nothing_helped > 0 ? before->fruitless + 1 : 0;
     others->replaced_before = others->replaced_when_nothing_helped = int(before->replaced_when_nothing_helped);
     return others;
 }
