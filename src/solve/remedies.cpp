@@ -176,7 +176,7 @@ bool improve(const System& system, Acceptance& rule, const double* b, double* x,
         Acceptance its_rule(again);
         its_rule.look(b, found.data());
         if (!solves(again, its_rule, found.data())) {
-            if (has_small_residual && other->squares) break;            // what follows would rarely find better ones
+            if (has_small_residual && other->squares && others.fruitless > 0) break;        // what follows didn't help before
             continue;
         }
         others.replaced_when_nothing_helped = 0;
