@@ -36,8 +36,9 @@ template <class T> struct CallersSystem : Operator<T> {
         if (std::ranges::all_of(x, [](T value) { return value == T(0); })) return size == 0 ? 0 : size / size;     // NaN for such a b
         const auto [r, sizes, fit] = compare(x, b);
         if (backward) *backward = fit.backward;
-        const bool doubtful = norm(sizes) > 1e8 * size && size > 0;      // a huge x may lack more than such a difference tells
-        if (doubtful && norm(sizes) > 1e18 * size) return std::numeric_limits<double>::infinity();      // or than any
+        const double terms = size > 0 ? norm(sizes) / size : 0;
+        if (terms > 1e18) return std::numeric_limits<double>::infinity();       // nothing is left of b beside such an x
+        const bool doubtful = terms > 1e8;                               // a huge x may lack more than such a difference tells
         return (doubtful ? exact_difference(x, b) : norm(r)) / (size == 0 ? 1 : size);
     }
 
