@@ -73,8 +73,8 @@ TEST(Manual, ListsTheParametersAsTheyAre)
     std::ifstream file(DOCS "/parameters.md");
     const std::string written(std::istreambuf_iterator<char>(file), {}), expected = manual();
     if (written == expected) return;
-    std::ofstream("parameters.md") << expected;
-    FAIL() << "the parameters have changed: cp tests/parameters.md from the build directory to " DOCS;
+    std::ofstream(PRINTED) << expected;
+    FAIL() << "the parameters have changed: cp " PRINTED " " DOCS;
 }
 
 } // namespace

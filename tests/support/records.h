@@ -106,7 +106,7 @@ inline Values random_values(std::size_t n, unsigned seed)
     return result;
 }
 
-/// The log of this test program, which works in a directory of its own.
+/// The log of this test program.
 class Log : public testing::Test {
 protected:
     ~Log() override { zema_debug_set_level(1); }
@@ -124,9 +124,6 @@ protected:
         }
         return result;
     }
-
-private:
-    Folder folder_;
 };
 
 using Lines = std::vector<std::string>;

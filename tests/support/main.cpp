@@ -1,0 +1,12 @@
+// The programs with tests work in folders of their own, so that nothing stays where they were called.
+
+#include <gtest/gtest.h>
+
+#include "support/folder.h"
+
+int main(int argc, char** argv)
+{
+    testing::InitGoogleTest(&argc, argv);
+    const vx::test::Folder folder;
+    return RUN_ALL_TESTS();
+}
