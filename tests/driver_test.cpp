@@ -150,6 +150,23 @@ TEST(Driver, AReplacedPivotIsCountedAndRefined)
     EXPECT_EQ(s.dparm(34), 0);
 }
 
+TEST(Driver, RefinementCanBeForbiddenWhateverElseIsAskedFor)
+{
+    Problem p = random_grid(-2, 5, 5, 1, 8);
+    Vector b = random_vector(p.n), x;
+    for (const int ordering : {0, 2})
+        for (const int parallel : {0, 1})
+            for (const int forbidden : {0, 1}) {
+                Solver s(-2);
+                s.iparm(2) = ordering;
+                s.iparm(8) = 1;
+                s.iparm(24) = s.iparm(25) = parallel;
+                s.iparm(34) = forbidden;
+                ASSERT_EQ(s.call(13, p, b, x), 0);
+                EXPECT_EQ(s.iparm(7), !forbidden) << ordering << ", " << parallel;
+            }
+}
+
 TEST(Driver, PairsOfPivotsWithTheSameNeighboursUseTheCallersValues)
 {
     Solver s(-2);

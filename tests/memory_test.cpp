@@ -101,6 +101,23 @@ TEST_P(Memory, EveryAllocationMayFail)
     EXPECT_GT(failures, phase == 13 ? 40 : 6);
 }
 
+TEST(MemoryOfFactorizations, IsReportedAsAWhole)
+{
+    Problem problem = random_grid(11, 30, 30, 1, 8);        // L and U are two pieces
+    Solver solver(11);
+    ASSERT_EQ(solver.call(11, problem), 0);
+    const int kept = solver.iparm(16), factor = solver.iparm(17);
+    solver.msglvl = 1;
+    testing::internal::CaptureStderr();
+    most = std::size_t(factor) * 1024 / 4;
+    const int error = solver.call(22, problem);
+    most = plenty;
+    const std::string report = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(error, -2);
+    EXPECT_NE(report.find("\ntotal memory wanted here: " + std::to_string(kept + factor) + " kbyte\n"), std::string::npos) << report;
+    EXPECT_NE(report.find("real(incl. 1 factor): " + std::to_string(factor) + "\n"), std::string::npos) << report;
+}
+
 /// The first factor is of little use here, and solves make another one, which takes the largest pieces of memory.
 TEST(MemoryOfSolves, ThatNeedAnotherFactorIsNotTakenForASingularMatrix)
 {

@@ -68,9 +68,10 @@ TEST(Messages, EveryWrongArgumentHasItsNumber)
         {15, 11, [](Solver&, Problem& p) { p.type = 7; }, "[VEXTRAL] *** Input check: matrix_type_new 7 (out of bounds)"},
         {20, 21, [](Solver&, Problem&) {}, "*** wrong controlstep parameter ido 21"},
         {21, 11, [](Solver&, Problem& p) { p.ja[4] = 99; }, "[VEXTRAL] *** error vextral: row 2: "},
+        {22, 33, [](Solver& s, Problem& p) { p.type = -2; s.call(12, p); s.call(-22, p); }, "[VEXTRAL] *** error vextral: nothing to solve with: factorize first"},
         {100, 0, [](Solver& s, Problem&) { s.mnum = 9; }, "[VEXTRAL] *** error vextral: wrong matrix number, clean 9"},
         {100000, 22, [](Solver& s, Problem& p) { s.call(-1, p); }, "[VEXTRAL] *** error vextral: clean impossible (ido?)\n"
-         "[VEXTRAL] *** error vextral: phase 22 comes before any analysis, which keeps nothing of diagonal matrices\n"},
+         "[VEXTRAL] *** error vextral: this phase comes before any analysis, which keeps nothing of diagonal matrices\n"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.detail);
@@ -86,6 +87,7 @@ TEST(Messages, EveryWrongArgumentHasItsNumber)
                 "[VEXTRAL] *** error VEXTRAL  (sequence_ido,parameters ) error_num= " + std::to_string(c.detail) + "\n";
             EXPECT_EQ(said.errors.substr(0, headline.size() + std::strlen(c.explanation)),
                       messages ? headline + c.explanation : "");
+            EXPECT_EQ(said.errors.find("\n[VEXTRAL] *** error vextral: ") != std::string::npos, messages == 1) << "plain words";
             EXPECT_EQ(said.output, "");
         }
     }
@@ -148,7 +150,8 @@ TEST(Messages, FailedSolvesNameTheirReason)
 {
     constexpr double nan = std::numeric_limits<double>::quiet_NaN();
     const Problem plain = grid(-2, 4, 4, 1, 5), diagonal = dense(-2, 1, {4}), singular = dense(-2, 1, {0});
-    const Problem contradicted = dense(-2, 2, {1, 1, 1, 1});
+    const Problem contradicted = dense(-2, 2, {1, 1, 1, 1}), late = from_entries(-2, 3, {{0, 0, 1}, {1, 1, 0}, {2, 2, 1}});
+    const Problem without_row = {11, 3, {1, 3, 3, 4}, {1, 2, 3}, {1, 1, 1}};
     const struct {
         const Problem& matrix;
         int phase, in_b, iteration;     // iparm(6) and (4)
@@ -161,7 +164,12 @@ TEST(Messages, FailedSolvesNameTheirReason)
         {plain, 13, 0, 61, nan, -4, "b holds NaN"},
         {diagonal, 13, 0, 0, nan, -4, "b holds NaN"},
         {contradicted, 13, 0, 0, 2, -4, "no solution was found"},
-        {singular, 13, 0, 0, 1, -4, "a pivot is zero"},
+        {late, 12, 0, 0, 1, -4, "row 2 has no pivot"},
+        {late, 13, 0, 0, 1, -4, "row 2 has no pivot"},
+        {late, 22, 0, 0, 1, -4, "row 2 has no pivot"},
+        {late, -22, 0, 0, 1, -4, "row 2 has no pivot"},
+        {without_row, 13, 0, 0, 1, 1, "row 1 has no pivot"},
+        {without_row, -22, 0, 0, 1, 1, "row 1 has no pivot"},
         {singular, 23, 0, 0, 1, -7, "row 1 has no pivot"},
         {singular, 33, 0, 0, 1, -7, "row 1 has no pivot"},
     };
@@ -197,13 +205,14 @@ TEST(Messages, TheSummaryTellsWhatWasDone)
     Solver s(-2);
     Problem p = dense(-2, 2, {0, 1, 1, 0});
     std::vector<double> b{3, 5}, x;
-    s.msglvl = 1;
+    s.msglvl = s.iparm(51) = 1;
+    s.iparm(52) = 2;
     const Said said = listen([&] { return s.call(13, p, b, x); });
     ASSERT_EQ(said.error, 0);
     EXPECT_EQ(said.errors, "\n================  VEXTRAL: solving a symmetric indef.  system  ================\n");
     const std::string& summary = said.output;
     for (const char* line :
-         {"Summary VEXTRAL 7.2: ( reorder to solve )\n", "             #equations:                                     2\n",
+         {"Summary VEXTRAL 7.2: ( reorder to solve )\n", " <                                and #nodes: >              2\n", "             #equations:                                     2\n",
           "             non-zeros in A (%):                             75.000000\n",
           "             number of perturbed pivots                      1\n",
           "             number of nodes in solve                        2\n"})

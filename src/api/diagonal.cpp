@@ -10,7 +10,6 @@
 #include "api/report.h"
 #include "base/error.h"
 #include "base/vector.h"
-#include "solve/diagonal.h"
 #include "sparse/real_diagonal.h"
 
 namespace vx {
@@ -36,9 +35,18 @@ bool wants_factor(const Request& r)
     return r.iparm(Parameter::caller_order) < 0 || (r.iparm(Parameter::own_values) == 1 && parts);
 }
 
-[[noreturn]] void refuse(const char* why) { throw Failure(ErrorClass::numerical, ErrorNumber::pivot, why); }
+std::string missing_pivot(const DiagonalCheck& check) { return "row " + std::to_string(std::abs(check.error)) + " has no pivot"; }
+
+[[noreturn]] void refuse(const std::string& why) { throw Failure(ErrorClass::numerical, ErrorNumber::pivot, why); }
 
 } // namespace
+
+void require_pivots(const DiagonalCheck& check)
+{
+    if (check.error > 0) throw Failure(ErrorClass(check.error), 0, missing_pivot(check));       // callers get the number of the row
+    if (check.error < 0) refuse(missing_pivot(check));
+    if (!std::isfinite(check.log_determinant)) refuse("the matrix contains what is not a number");
+}
 
 bool needs_no_factor(Request& r)
 {
@@ -79,11 +87,9 @@ int solve_without_factor(const Request& r)
     }
     write(outputs, r);
     if (check.error != 0 && (r.phase == 23 || r.phase == 33))
-        throw Failure(ErrorClass::internal, 0, "row " + std::to_string(std::abs(check.error)) + " has no pivot");
-    if (check.error > 0) return check.error;
-    if (check.error < 0) refuse("a pivot is zero");
+        throw Failure(ErrorClass::internal, 0, missing_pivot(check));
+    require_pivots(check);
     if (is_positive(MatrixType(r.type)) && check.negative > 0) refuse("a pivot is negative");
-    if (!std::isfinite(check.log_determinant)) refuse("the matrix contains what is not a number");
     if (!r.solves()) return 0;
     double* const x = r.x ? r.x : r.b;
     solve_diagonal(matrix, transposed, r.columns, r.b, x);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "api/request.h"
+#include "solve/diagonal.h"
 
 namespace vx {
 
@@ -12,5 +13,8 @@ bool needs_no_factor(Request& request);
 
 /// Returns the error word; throws Failure.
 int solve_without_factor(const Request& request);
+
+/// Throws Failure, which names the row, when the check found one without a pivot or a value that is no number.
+void require_pivots(const DiagonalCheck& check);
 
 } // namespace vx

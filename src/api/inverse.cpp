@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <optional>
 
+#include "api/diagonal.h"
 #include "api/dump.h"
 #include "api/handle.h"
 #include "api/input_check.h"
@@ -12,7 +13,6 @@
 #include "base/text.h"
 #include "base/timer.h"
 #include "inverse/entries.h"
-#include "solve/diagonal.h"
 #include "sparse/real_diagonal.h"
 
 namespace vx {
@@ -80,8 +80,7 @@ int invert(const Request& r)
     if (has_diagonal_shape(r.matrix())) {
         const RealDiagonal real(r.matrix());
         const Matrix& matrix = real;
-        const DiagonalCheck check = check_diagonal(matrix);
-        if (check.error != 0) return check.error;
+        require_pivots(check_diagonal(matrix));
         std::copy_n(matrix.values, r.n * parts(matrix.type), r.a);
         invert_diagonal(matrix, r.a);
         return 0;

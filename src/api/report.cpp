@@ -1,5 +1,6 @@
 #include "api/report.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <string>
 
@@ -38,13 +39,15 @@ const char* name_of(Area area)
 
 std::string explain_memory(const Request& r, const Failure& failure)
 {
-    const int peak = r.iparm(Parameter::peak_memory), kept = r.iparm(Parameter::kept_memory);
+    const int peak = r.iparm(Parameter::peak_memory), kept = r.iparm(Parameter::kept_memory), factor = r.iparm(Parameter::factor_memory);
+    const std::size_t lacking = failure.bytes / 1024 + 1;               // a factor takes more than one piece
+    const std::size_t wanted = failure.detail == int(Area::factor) ? std::max<std::size_t>(lacking, std::max(factor, 0)) : lacking;
     std::string text = std::string("*** error vextral (memory allocation) ") + name_of(Area(failure.detail));
     if (failure.bytes > 0)
         text += ", size to allocate: " + std::to_string(failure.bytes) + " bytes\ntotal memory wanted here: " +
-                std::to_string(failure.bytes / 1024 + 1 + kept) + " kbyte";
+                std::to_string(wanted + kept) + " kbyte";
     return text + "\nsymbolic (max): " + std::to_string(peak) + " symbolic (permanent): " + std::to_string(kept) +
-           " real(incl. 1 factor):\n";
+           " real(incl. 1 factor): " + std::to_string(factor) + "\n";
 }
 
 bool is_about_pivots(const Failure& failure) { return failure.kind == ErrorClass::numerical && failure.detail == ErrorNumber::pivot; }

@@ -71,7 +71,7 @@ void print_times(const Request& request, const Analysis& analysis, const Times& 
 void print_method(const Request& request, const Plan& plan, const Factor* factor)
 {
     line(" < Parallel Direct Factorization with #cores: >              %d", request.iparm(Parameter::threads));
-    line(" <                                and #nodes: >              %d", 1);
+    line(" <                                and #nodes: >              %d", plan.parts);
     if ((factor ? factor->options : factor_options(request)).single_precision) line(" < Using VEXTRAL in 32-bit for factorization/solve >\n");
     if (plan.schur > 0) line("< Using schur-complement factorization and #nodes: >         %d\n", plan.schur);
     if (plan.block > 0) line("< Using block-reordering acceleration #blocknodes >          %d\n", plan.block);

@@ -113,7 +113,9 @@ template <class T> void solve_as(const SolveRequest& r, Factor* parts, int threa
 
 void solve(const Analysis& analysis, const Factor& factor, const SolveOptions& options, int columns, const double* b, double* x)
 {
-    if (factor.holds != Factor::Holds::factor) throw Failure(ErrorClass::input, ErrorNumber::no_factor, "nothing to solve with");
+    if (factor.holds != Factor::Holds::factor)
+        throw Failure(ErrorClass::input, ErrorNumber::no_factor,
+                      "nothing to solve with: factorize first, also after phase -22, unless iparm(36) = 1 kept the factor there");
     if (analysis.n == 0 || columns <= 0) return;
     std::optional<Factor> parts;                        // of its own, so that others can solve at the same time
     if (factor.files) parts.emplace(factor);

@@ -287,7 +287,7 @@ private:
     bool single() const { return single_; }
     bool is_regular() { return known_.dominant || test::is_regular(matrix(), single() ? 1e2 : 1e6); }
     /// Whether solutions are compared with the matrix.
-    bool looks() { return solver_.iparm(8) != -99 && !(solver_.iparm(34) == 1 && solver_.iparm(24) == 1 && solver_.iparm(25) == 1); }
+    bool looks() { return solver_.iparm(8) != -99 && solver_.iparm(34) != 1; }
     bool transposed() { return solver_.iparm(12) == 1 && type_ % 2 != 0; }
 
     void set(int number, int value)
