@@ -883,9 +883,9 @@ void smat_unsym_reordering_mps_sr(smat *A, perm *p, vec *u, vec *v);
 /* With warm != 0 the search begins with the v of the caller, negated. */
 void smat_unsym_reordering_mps_ps(smat *A, perm *p, vec *u, vec *v, unsigned warm);
 /* The largest sum of the entries of G, a whole real matrix of any shape, when all rows or all columns can be matched; else as many as
- * possible. -1: a column without a row. Of square matrices only columns without entries have none; others that are left over get rows that
- * are left over. u[i] + v[j] >= G(i,j), with = for matched entries. warm != 0: the search begins with the v of the caller; then the sum may
- * not be the largest where G has fewer rows than columns. */
+ * possible. Of a square matrix it is a permutation: columns that are left over get rows that are left over. Else -1 is a column without a
+ * row. u[i] + v[j] >= G(i,j), with = for matched entries. warm != 0: the search begins with the v of the caller; then the sum may not be the
+ * largest where G has fewer rows than columns. */
 void smat_maxmatching(smat *G, perm *matching, vec *u, vec *v, unsigned warm);
 
 /* ---- Symmetric matchings ------------------------------------------------------------------------------------------------- */

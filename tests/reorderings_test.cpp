@@ -122,7 +122,7 @@ TEST_F(Matchings, OfRectanglesAndExtremeNumbers)
     EXPECT_EQ(integers(q), (Integers{0, 1})) << "a row that is left over for a column that is left over";
     const Matrix empty_column = matrix(0, 2, {0, 1, 2}, {0, 0}, {2, 1});
     smat_maxmatching(empty_column.get(), q.get(), row.get(), column.get(), 0);
-    EXPECT_EQ(integers(q), (Integers{0, -1}));
+    EXPECT_EQ(integers(q), (Integers{0, 1})) << "a column without entries, too";
     EXPECT_DEATH(smat_unsym_reordering_mps(wide.get(), p.get(), u.get(), v.get()), "mat->m == mat->n");
 }
 

@@ -158,12 +158,7 @@ EXPORT void smat_maxmatching(smat* G, perm* matching, vec* u, vec* v, unsigned w
     DEMAND(!G->sym, "! G->sym");
     require_values(*G);
     or_end([&] {
-        Matching found = match(weights_from(rows_of(*G), int(G->n), G->a), warm ? v : nullptr);
-        std::vector<bool> has_entry(G->n);
-        for (unsigned k = 0; k < G->ia[G->m]; ++k) has_entry[G->ja[k]] = true;
-        for (unsigned j = 0; j < G->n; ++j)
-            if (!has_entry[j]) found.row_of[j] = -1;
-        write(found, matching, u, v);
+        write(match(weights_from(rows_of(*G), int(G->n), G->a), warm ? v : nullptr), matching, u, v);
         for (vec* const duals : {u, v})
             for (unsigned i = 0; i < duals->n; ++i) duals->v[i] = -duals->v[i];
     });
