@@ -1466,7 +1466,7 @@ extern const char *const zema_drop_style_names[3];
 
 /* ---- ILU(0) -------------------------------------------------------------------------------------------------------------- */
 
-/* The factor has entries where the matrix has them. */
+/* The factor has entries where the matrix has them. The set-up prints both on standard output when there are at most 40 rows. */
 precon *precon_ilu0_create(void);
 int precon_ilu0_setup(precon *P, smat *A);
 vec *precon_ilu0(vec *y, precon *P, vec *x);
@@ -1573,6 +1573,8 @@ extern const precon ildlt_colpiv_class;
 
 /* ---- ILDLT_WS ------------------------------------------------------------------------------------------------------------ */
 
+/* The factorization prints on standard output where each row ended up and which one stands at each position, and of at most 40 rows L,
+ * A, A in the new order, and L in that order. */
 precon *precon_ildlt_wspiv_create(void);
 precon *precon_ildlt_wspiv_create_param(int drop_style, int small_pivot, int pivot22, int fill_strategy, int compensation,
                                         vec *target, perm *p, double droptol, double pivot_tol_1x1, double pivot_tol_2x2,
@@ -1658,6 +1660,7 @@ extern const precon spaindiag_class;
 
 /* ---- Classes without an algorithm ---------------------------------------------------------------------------------------- */
 
+/* Their set-up fails. Methods go on without them, and each use is told: of SAINV in the log, of BAINV on standard output. */
 precon *precon_sainv_create(void);
 int precon_sainv_setup(precon *P, smat *A);
 vec *precon_sainv(vec *y, precon *P, vec *x);

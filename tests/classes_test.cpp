@@ -166,6 +166,43 @@ TEST_F(Classes, ServeGmresOrRefuse)
     }
 }
 
+/// What stands in the log, or on standard output where that is no line of the log.
+TEST_F(Classes, TellWhatTheyMade)
+{
+    const Matrix whole = matrix(0, 3, {0, 2, 5, 7}, {0, 1, 0, 1, 2, 1, 2}, {4, 2, 2, 5, 1e-4, 1e-4, 8});
+    const Matrix waits = matrix(1, 3, {0, 1, 3, 4}, {0, 1, 2, 2}, {0, 4, 2, 5});        // the first pivot is zero
+    const struct { const char* name; smat* A; const char *line, *output; } cases[] = {
+        {"ILUC", whole.get(), "Number of dropped entries:          1 /        2 ( 50.00%)", ""},
+        {"ILU0", whole.get(), "Setting up ILU(0)...",
+         "  4.00   0.00   2.00   0.00   .    \n  2.00   0.00   5.00   0.00   0.00   0.00 \n  .      0.00   0.00   8.00   0.00 \n\n"
+         " 4.00e+00] 2.00e+00  0.00e+00 \n 5.00e-01  4.00e+00] 1.00e-04 \n 0.00e+00  2.50e-05  8.00e+00]\n\n"},
+        {"ILDLT_WS", waits.get(), "Skipped scalar pivots:              1    (first: 0)",
+         "[2 0 1 ]\n[1 2 0 ]\n"
+         "  .      .      .    \n  .      .      .    \n  .      0.50   0.00   .    \n\n"
+         "  0      .      .    \n  .      4.00   0.00   2.00   0.00 \n  .      2.00   0.00   5.00   0.00 \n\n"
+         "  4.00   0.00   2.00   0.00   .    \n  2.00   0.00   5.00   0.00   .    \n  .      .      0    \n\n"
+         "  .      .      .    \n  0.50   0.00   .      .    \n  .      .      .    \n\n"},
+        {"SAINV", whole.get(), "ERROR: SAINV is not available!", ""},
+        {"BAINV", whole.get(), "ERROR: BAINV is not available!", "n: 3, nbl: 0, mformat: 0, prtyp: 290, pformat: 0 \n"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const Preconditioner M(precon_new_by_name(c.name));
+        testing::internal::CaptureStdout();
+        const Lines log = lines([&] {
+            precon_setup(M.get(), c.A);
+            precon_solve(vector({0, 0, 0}).get(), M.get(), vector({1, 2, 3}).get());
+        });
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), c.output);
+        EXPECT_EQ(std::ranges::count(log, c.line), std::string(c.name) == "SAINV" ? 2 : 1) << "each use of SAINV, too";
+    }
+
+    const Preconditioner ordered(precon_ildltpm_create_param(0, 1, nullptr, 1e-3, 10));
+    EXPECT_EQ(lines([&] { precon_setup(ordered.get(), waits.get()); })[1], "[ILDLT_PM finished.  nnz(L): 1,  mat: 4  (  25.00%).]");
+    ordered->iparam[1] = 3;
+    EXPECT_EQ(lines([&] { precon_setup(ordered.get(), waits.get()); }).back(), "ERROR: Max fill strategy 3 unknown.");
+}
+
 TEST_F(Classes, TakeEntriesInAnyOrderAndAddUpThoseOfOnePlace)
 {
     for (const bool triangle : {true, false}) {
@@ -229,10 +266,12 @@ TEST_F(Classes, WithOddParametersServeEveryMethodOrRefuse)
 {
     std::mt19937 random(1);
     int solved = 0;
+    testing::internal::CaptureStdout();                 // some classes show small matrices
     for (int run = 0; run < 10000; ++run) {
         std::vector<std::uint8_t> script(1000);
         for (auto& byte : script) byte = std::uint8_t(random());
         ASSERT_EQ(find_wrong_iteration(script.data(), script.size(), solved), "") << "run " << run;
     }
+    testing::internal::GetCapturedStdout();
     EXPECT_GT(solved, 2500);
 }

@@ -6,8 +6,11 @@
 #include <climits>
 #include <cmath>
 #include <complex>
+#include <fstream>
 #include <functional>
+#include <iterator>
 #include <limits>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -28,8 +31,8 @@ template <class T> struct Matrix {
     template <class Value> Matrix(int n, int m, bool triangle, Value&& value)
     {
         for (int i = 0; i < n; ++i) {
-            for (const int j : {i - m, i - 1, i, i + 1, i + m}) {
-                if (j < (triangle ? i : 0) || j >= n || (j == i + m && m == 1)) continue;
+            for (const int j : std::set{i - m, i - 1, i, i + 1, i + m}) {
+                if (j < (triangle ? i : 0) || j >= n) continue;
                 if (const T v = value(i, j); v != T(0)) ja.push_back(unsigned(j)), a.push_back(v);
             }
             ia.push_back(unsigned(ja.size()));
@@ -520,6 +523,26 @@ TEST(Methods, GoOnUntilTheResidualItselfIsSmallEnough)
     }
 }
 
+/// Residuals become so small that their products have no digits left.
+TEST(Methods, OfConjugateGradientsStayAtTheSolutionWithoutATolerance)
+{
+    const auto A = grid<double>(10, 4.0);
+    smat matrix = A.record;
+    std::vector<double> b(100);
+    for (int i = 0; i < 100; ++i) b[i] = i % 3 - 1;
+    precon* const M = precon_new_by_name("DIAG");
+    precon_setup(M, &matrix);
+    zema_debug_set_level(0);
+    for (const auto method : {solve_pcg, solve_pcg2}) {
+        std::vector<double> x(100);
+        vec xr = record(x), br = record(b);
+        method(&matrix, &xr, &br, M, 20000, nullptr, 0);
+        EXPECT_LT(residual(A, x, b), 1e-14);
+    }
+    zema_debug_set_level(1);
+    precon_free(M, -1);
+}
+
 TEST(Methods, ServeTheIterativeModeWithAllCriteria)
 {
     const Matrix<double> A(100, 1, true, [](int i, int j) { return i == j ? (i == 0 ? 1 : 2e9) : i == 0 ? 0 : -1e9; });
@@ -539,13 +562,33 @@ TEST(Methods, ServeTheIterativeModeWithAllCriteria)
             rules.tol = criterion == 1 ? 1 : 1e-5;              // |b| = 1e5
             rules.print_level = 0;
             rules.maxiter = 500;
+            rules.MaxItersNoImprovement = 100;                  // residuals on a chain grow until b has reached its end
             double left = 0;
             int steps = 0;
             EXPECT_EQ(IterativeZemaScalar(0, &rules, 100, 0, -2, ia.data(), ja.data(), a.data(), b.data(), 13, 0, x.data(), nullptr, nullptr,
                                           nullptr, nullptr, nullptr, nullptr, nullptr, &left, &steps), 0);
             EXPECT_LE(residual(A, x, b), 1e-5);
             EXPECT_LE(left, 1e-5);
+            EXPECT_EQ(rules.MaxItersNoImprovement, method == 1 ? 20000 : 100);
         }
+
+    // What the log says of a factor and of the first steps.
+    rules.solver_type = 5;
+    rules.print_level = 1;
+    int negative = 3, nothing;
+    double none;
+    std::vector<double> b(100, 1e4), x(100);
+    zema_log_init();
+    for (const int precon : {5, 1}) {
+        rules.precon_type = precon;
+        IterativeZemaScalar(0, &rules, 100, 0, -2, ia.data(), ja.data(), a.data(), b.data(), 13, 0, x.data(), nullptr, &negative, &nothing, &nothing,
+                            &nothing, &none, &nothing, &none, &nothing);
+    }
+    std::ifstream file("vextral-ml.out");
+    const std::string log(std::istreambuf_iterator<char>(file), {});
+    for (const char* line : {"   Fill:  101.01 Dim: 100 Eig Neg. 3 Comp. 0 Returned 0 \n", "[SQMR solving before precon_solve t ...]\n",
+                             "Compute rho, norm of q:\t   ", "Compute rho, norm of s:\t   "})
+        EXPECT_NE(log.find(std::string("[VEXTRAL/ML]>> ") + line), std::string::npos) << line;
     IterativeZemaScalar(0, &rules, 0, 0, 0, nullptr, nullptr, nullptr, nullptr, -1, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
                         nullptr, nullptr, nullptr, nullptr);
 }

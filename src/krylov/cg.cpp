@@ -28,8 +28,9 @@ public:
     /// One step. Returns solved, or how the method broke down, which leaves x and r as they were.
     Status step()
     {
+        constexpr double least = std::numeric_limits<double>::min();    // smaller products lack digits, which makes steps of any length
         const T rho = find_direction();                                 // ρ = r·M⁻¹ r
-        if (is_useless(rho)) return broken_down_early;
+        if (is_useless(rho) || std::abs(rho) < least) return broken_down_early;
         turn(rho_ == T(0) ? T(0) : rho / rho_);                         // x = x + α p, p = β p + M⁻¹ r
         rho_ = rho;
         const T alpha = rho / A_.multiply_and_dot(p_, q_);              // q = A p, α = ρ / p·q

@@ -16,6 +16,8 @@ using IndependentSetClass = Unavailable;
 using ClassicalClass = Unavailable;
 using AggregationClass = Unavailable;
 
+using ShownWithoutFill = WithoutFill;       // nobody looks at factors in here
+
 #define LIST(...) {__VA_ARGS__}
 #define SAME_OF(State) (apply<State>)
 #define NONE_OF(State) nullptr

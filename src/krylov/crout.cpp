@@ -116,9 +116,11 @@ private:
         f_.largest_upper = std::max(f_.largest_upper, base.upper);
         f_.largest_lower = std::max(f_.largest_lower, base.lower);
         if (!rules_.pattern_only) {
-            const auto dropped = clip(std::partition(kept_.begin(), kept_.end(), [&](int j) {
+            const auto small = std::partition(kept_.begin(), kept_.end(), [&](int j) {
                 return std::abs(sum_[j].upper) > rules_.drop * base.upper || std::abs(sum_[j].lower) > rules_.drop * base.lower;
-            }));
+            });
+            f_.dropped += kept_.end() - small;
+            const auto dropped = clip(small);
             if (rules_.made_up > 0) make_up({dropped, kept_.end()});
             kept_.erase(dropped, kept_.end());
         }
@@ -264,9 +266,7 @@ void report(const CroutFactor& f, std::size_t entries, double seconds)
     log::empty_line();
     log::status("Perturbed entries:           %8d  (first: %d)", f.replaced, f.first_replaced);
     log::empty_line();
-    log::status("Number of clipped entries:   %8d / %8zu (%6.2f%%)", f.clipped, f.clipped + lower,
-                percent(f.clipped, double(f.clipped + lower)));
-    log::status("Number of clipped rows:      %8d", f.clipped_rows);
+    log_losses(f.dropped, f.clipped, std::int64_t(lower), f.clipped_rows);
 }
 
 /// Few neighbours each: circuits and the like, whose factors are mostly small. The direct solver's analysis finds out in any case then.
@@ -282,7 +282,7 @@ BalancedCrout::BalancedCrout(precon& M, const smat& A) : work_(A.n)
 {
     const double start = wall_seconds();
     const unsigned style = unsigned(M.iparam[0]);
-    if (M.iparam[1] != 1) throw Failure(ErrorClass::input, 0, "Max fill strategy " + std::to_string(M.iparam[1]) + " unknown.");
+    check_fill_strategy(M.iparam[1]);
     if (style > 2) throw Failure(ErrorClass::input, 0, "Unknown dropping style.");
     if (style == 1) log::error("Unknown dropping style.");          // there is no such rule; the first one serves
     log::status("Setting up ILUC (%s dropping, %.2e, %.1f, %.1e) ...", drop_styles[style], M.rparam[0], M.rparam[1], M.rparam[2]);
@@ -348,6 +348,30 @@ void BalancedCrout::apply(const vec& x, vec& y)
     balance_.into<double>(values<double>(x), work_);
     factor_.solve(work_);
     balance_.back<double>(work_, values<double>(y));
+}
+
+CroutFactor::Parts CroutFactor::parts() const
+{
+    Parts result;
+    const int n = int(size());
+    result.lower.columns = result.upper.columns = n;
+    const auto add = [](Sparse<double>& to, int column, double value) {
+        to.column.push_back(column);
+        to.value.push_back(value);
+    };
+    std::visit([&](const auto& values) {
+        for (int k = 0; k < n; ++k) {
+            for (std::size_t e = start_[k]; e < start_[k + 1]; ++e) {
+                const int j = k + (step_.empty() ? short_step_[e] : step_[e]);
+                add(result.lower, j, values.lower[e]);
+                add(result.upper, j, values.upper[e]);
+            }
+            end_row(result.lower);
+            end_row(result.upper);
+            result.diagonal.push_back(1 / inverse_[k]);
+        }
+    }, values_);
+    return result;
 }
 
 double CroutFactor::log_determinant() const

@@ -31,6 +31,13 @@ public:
     CroutFactor() = default;
     CroutFactor(const Sparse<double>& A, const CroutRules& rules);
 
+    /// L by columns without its diagonal, D, and U by rows.
+    struct Parts {
+        Sparse<double> lower, upper;
+        std::vector<double> diagonal;
+    };
+    Parts parts() const;
+
     /// x := (D + U)⁻¹ L⁻¹ x
     void solve(std::span<double> x) const;
     std::size_t size() const { return inverse_.size(); }
@@ -39,6 +46,7 @@ public:
     std::size_t places() const { return start_.back(); }            // of each triangle
 
     int replaced = 0, first_replaced = -1;      // pivots
+    std::int64_t dropped = 0;                   // places of each triangle with small values
     int clipped = 0, clipped_rows = 0;          // by `most`
     double largest_lower = 0, largest_upper = 0;
 
@@ -81,6 +89,7 @@ public:
     void apply(const vec& x, vec& y);
     std::int64_t entries() const { return std::int64_t(factor_.entries()); }
     double log_determinant() const { return factor_.log_determinant(); }
+    CroutFactor::Parts parts() const { return factor_.parts(); }
 
 private:
     CroutFactor factor_;

@@ -26,7 +26,7 @@ MultilevelRules multilevel_rules(const precon& M, int n)
     const int threshold = integer[Level::threshold], tiny = integer[Level::tiny], pairs = integer[Level::pairs], order = integer[Level::order];
     require(order >= 0 && order <= 4, "Unknown reordering.");
     require(threshold == 0 || threshold == 1, "Unknown dropping style.");
-    require(integer[Level::fill_strategy] == 1, "Max fill strategy unknown.");
+    check_fill_strategy(integer[Level::fill_strategy]);
     require(pairs == 0 || pairs == 1 || pairs == 3, "Unknown 2x2 pivoting strategy.");
     const int compensation = integer[Level::compensation];
     const vec* const target = compensation == 1 ? static_cast<const vec*>(M.reserved1) : nullptr;
@@ -239,7 +239,7 @@ std::vector<int> limits(const Sparse<double>& A, double fill)
 
 void set_fill(LdlRules& rules, int strategy, double fill, const smat& A)
 {
-    require(strategy == 1 || strategy == 2, "Max fill strategy unknown.");
+    check_fill_strategy(strategy, 2);
     rules.fill = fill;
     const double whole = A.sym ? 2.0 * A.nnz - A.m : A.nnz;
     if (strategy == 1) LOG_DEBUG(" - Determine max_fill on avg. row length (max: %d).", int(std::min<double>(fill * whole / std::max(A.m, 1u), A.m)));
@@ -248,10 +248,10 @@ void set_fill(LdlRules& rules, int strategy, double fill, const smat& A)
 }
 
 /// Returns the entries of L.
-int log_end(const char* name, const PlainLdl& made, const smat& A)
+int log_end(const char* name, const PlainLdl& made, const smat& A, bool names_factor = false)
 {
     const int entries = int(made.factor().L.column.size());
-    log_size(name, entries, A.nnz, made.seconds());
+    log_size(name, entries, A.nnz, made.seconds(), names_factor);
     return entries;
 }
 
@@ -298,7 +298,7 @@ LdlRules dissected_rules(const precon& M, const smat& A)
     require(M.reserved1 && M.reserved2, "Need a `metis_partinf2' reordering and partitioning!");
     require(static_cast<const perm*>(M.reserved1)->n % 4 == 0, "The partition has no four entries for each part.");
     require(style == 0 || style == 1, style == 2 ? "Dropping style `2' not supported." : "Unknown dropping style.");
-    require(M.iparam[1] == 1, "Max fill strategy unknown.");
+    check_fill_strategy(M.iparam[1]);
     log::status("Setting up incomplete LDL^T PARILDLT (drop: %4.1e, %4.1e;  1x1: %4.1e;) ...", M.rparam[0], M.rparam[1], M.rparam[2]);
     LdlRules rules;
     rules.pairs = LdlRules::Pairs::none;
@@ -348,7 +348,7 @@ NeighbourLdl::NeighbourLdl(precon& M, const smat& A) : PlainLdl(A, neighbour_rul
 
 OrderedLdl::OrderedLdl(precon& M, const smat& A) : PlainLdl(A, ordered_rules(M, A), static_cast<const perm*>(M.reserved2))
 {
-    M.iparam[7] = log_end("ILDLT_PM", *this, A);
+    M.iparam[7] = log_end("ILDLT_PM", *this, A, true);
     log_ordered_counts(factor().counts);
 }
 

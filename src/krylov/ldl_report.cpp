@@ -27,6 +27,11 @@ void check_style(int style, bool by_row)
     else if (style == 1 || (style == 2 && !by_row)) log::error("Dropping style not supported.");
 }
 
+void check_fill_strategy(int strategy, int last)
+{
+    if (strategy < 1 || strategy > last) throw Failure(ErrorClass::input, 0, "Max fill strategy " + std::to_string(strategy) + " unknown.");
+}
+
 void log_rules(Pivoting kind, const LdlRules& rules, int most)
 {
     const char* const name = names[int(kind)];
@@ -53,12 +58,9 @@ void log_rules(Pivoting kind, const LdlRules& rules, int most)
 void log_counts(Pivoting kind, const LdlCounts& c, int n, std::int64_t entries, int left, double seconds)
 {
     if (log::level() < 1) return;
-    const char* const name = names[int(kind)];
     const bool standard = kind == Pivoting::standard, skipping = kind == Pivoting::skipping;
     if (c.entries == 0) log::status("Factor is DIAGONAL!");
-    log::status("[ILDLT_%s finished.  nnz(L): %lld,  mat: %lld  (%7.2f%%).]", name, static_cast<long long>(c.entries),
-                static_cast<long long>(entries), percent(double(c.entries), double(entries)));
-    log::status("ILDLT_%s took %f secs.", name, seconds);
+    log_size((std::string("ILDLT_") + names[int(kind)]).c_str(), c.entries, entries, seconds, true);
     log::empty_line();
     log::status("Number of 2x2 pivots:        %8d", c.pairs);
     log::status("Perms for 2x2 pivoting:      %8d    (%6.2f%%)", c.exchanges, percent(c.exchanges, c.pairs));
@@ -91,10 +93,10 @@ void log_counts(Pivoting kind, const LdlCounts& c, int n, std::int64_t entries, 
     log::status("Size of SCHUR complement:    %8d    (%6.2f%%)", left, percent(left, n));
 }
 
-void log_size(const char* name, std::int64_t entries, unsigned stored, double seconds)
+void log_size(const char* name, std::int64_t entries, std::int64_t stored, double seconds, bool names_factor)
 {
-    log::status("[%s finished.  nnz: %lld, mat: %u  (%7.2f%%).]", name, static_cast<long long>(entries), stored,
-                100 * double(entries) / std::max(stored, 1u));
+    log::status(names_factor ? "[%s finished.  nnz(L): %lld,  mat: %lld  (%7.2f%%).]" : "[%s finished.  nnz: %lld, mat: %lld  (%7.2f%%).]", name,
+                static_cast<long long>(entries), static_cast<long long>(stored), percent(double(entries), double(stored)));
     log::status("%s took %f secs.", name, seconds);
 }
 
@@ -131,10 +133,15 @@ void log_ordered_counts(const LdlCounts& c)
     log::empty_line();
     log::status("Perturbed entries:           %8d", c.replaced);
     log::empty_line();
-    log_share("Number of dropped entries:", c.dropped, c.entries + c.dropped);
+    log_losses(c.dropped, c.clipped, c.entries, c.clipped_rows);
+}
+
+void log_losses(std::int64_t dropped, std::int64_t clipped, std::int64_t kept, int clipped_rows)
+{
+    log_share("Number of dropped entries:", dropped, kept + dropped);
     log::empty_line();
-    log_share("Number of clipped entries:", c.clipped, c.entries + c.clipped);
-    log::status("Number of clipped rows:      %8d", c.clipped_rows);
+    log_share("Number of clipped entries:", clipped, kept + clipped);
+    log::status("Number of clipped rows:      %8d", clipped_rows);
 }
 
 } // namespace vx

@@ -29,7 +29,7 @@ namespace vx {
 //
 // Also optional: static void created(precon& M) after a new object was made; int set_up_result(), which callers get instead of 1;
 // int order(), when the vectors are shorter than the matrix; static bool stays(precon& M, int phase), true when the object outlives
-// its release.
+// its release; static void missing(const precon* M, const vec& x), which says in its own words that x is left as it is, since there was no set-up.
 //
 // The templates below make the functions of the C record from it.
 
@@ -259,7 +259,8 @@ template <class State, bool transposed = false> vec* apply(vec* y, precon* M, ve
     return filled(y, x, [&](const vec& x, vec& y) {
         Kept<State>* const state = kept<State>(M);
         if (!state || (begins_with_object<State> && state->length == 0)) {
-            log::error("The preconditioner was not set up and is left out.");
+            if constexpr (requires { State::missing(M, x); }) State::missing(M, x);
+            else log::error("The preconditioner was not set up and is left out.");
             return copy_values(x, y);
         }
         require(x.n == state->length && x.is_complex == state->complex_vectors, "The preconditioner was made for other vectors.");

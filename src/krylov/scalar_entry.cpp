@@ -295,6 +295,8 @@ void IterativeSolver::tell(const zema_pars& rules, const IterativeCall& call, It
     log::status("Eigenvalue distribution: Dimension %d Neg. %d Comp. %d Returned %d", call.n, call.expected_negative,
                 M_->iparam[MultilevelLdl::negative], result.negative);
     log::empty_line();
+    log::status("   Fill: %7.2f Dim: %d Eig Neg. %d Comp. %d Returned %d \n", 100.0 * result.entries / (call.ia[call.n] - 1), call.n,
+                call.expected_negative, M_->iparam[MultilevelLdl::negative], result.negative);
 }
 
 template <class T> void IterativeSolver::build(const zema_pars& rules, const IterativeCall& call)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 
 #include "krylov/rounds.h"
 #include "krylov/sweeps.h"
@@ -85,6 +86,13 @@ void Exact::apply(const vec& x, vec& y)
     const bool done = x.is_complex ? complex_->solve(values<Complex>(x).data(), values<Complex>(y).data())
                                    : real_->solve(values<double>(x).data(), values<double>(y).data());
     if (!done) throw Failure(ErrorClass::numerical, 0, "The factor can't be used.");
+}
+
+void UnavailableBlocks::missing(const precon* M, const vec& x)
+{
+    require(M, "A preconditioner is missing.");
+    constexpr int kind = 290;
+    std::printf("n: %d, nbl: %d, mformat: %d, prtyp: %d, pformat: %d \n", int(x.n), M->iparam[0], M->iparam[1], kind, M->iparam[2]);
 }
 
 void Relaxation::created(precon& M)

@@ -59,11 +59,18 @@ private:
     Entries<double> A_;
 };
 
-/// A class without an algorithm: it can be created, but not set up.
+/// A class without an algorithm: it can be created, but not set up. Each use says so.
 struct Unavailable {
     Unavailable(precon& M, const smat&) { throw Failure(ErrorClass::internal, 0, std::string(M.name) + " is not available!"); }
+    static void missing(const precon* M, const vec&) { log::error("%s is not available!", name_of(M)); }
     void apply(const vec&, vec&) {}
     void apply_transposed(const vec&, vec&) {}
+};
+
+/// BAINV, which shows its parameters on standard output instead.
+struct UnavailableBlocks : Unavailable {
+    using Unavailable::Unavailable;
+    static void missing(const precon* M, const vec& x);
 };
 
 } // namespace vx

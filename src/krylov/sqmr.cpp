@@ -94,10 +94,15 @@ template <class T> void log_start(std::span<const T> x, const std::vector<T>& r,
     log_vector(x);
     log::status("Vector initial r:");
     log_vector(std::span<const T>(r));
+    log::status("[SQMR solving before precon_solve t ...]");
     log::status("Norm of s:\t   %e", r_norm);
     log::status("Norm of t:\t   %e", norm(t));
     log::status("Inf Norm of s:\t   %e", largest(r));
     log::status("Inf Norm of t:\t   %e", largest(t));
+    if (!is_complex_value<T>) {
+        log::status("Compute rho, norm of q:\t   %e", norm(t));                  // the first direction is t
+        log::status("Compute rho, norm of s:\t   %e", r_norm);
+    }
     log::status("Initial residual: %e", r_norm);
     log::status("Norm of RHS:\t   %e", rhs_norm);
     log::status("Rel Residual Norm %e", r_norm / rhs_norm);

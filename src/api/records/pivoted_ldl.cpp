@@ -56,7 +56,7 @@ LdlRules::Pairs pairs_of(Pivoting kind, unsigned code)
 
 LdlRules rules_of(Pivoting kind, const Options& options, const smat& A)
 {
-    require(options.fill_strategy == 1, "Max fill strategy unknown.");
+    check_fill_strategy(int(options.fill_strategy));
     require(options.drop_style < 2, options.drop_style == 2 ? "Dropping style `2' not supported." : "Unknown dropping style.");
     const bool compensates = options.compensation == 1 || options.compensation == 2;
     require(!compensates || (options.target && options.target->n == A.m && options.target->is_complex == A.is_complex),
@@ -100,6 +100,27 @@ bitvec* bits_of(const std::vector<unsigned>& words, unsigned n)
     return result;
 }
 
+/// Shows what skipped pivots did to the order: permutations, and L and A before and after.
+void show_order(const ildlt_piv_fact& fact, const smat& A)
+{
+    constexpr unsigned most = 40;                       // rows; larger matrices are not printed
+    std::vector<int> row_at(A.m);
+    perm inverse{A.m, row_at.data()};
+    const std::span<const int> position(fact.perm->p, A.m);
+    invert(position, row_at.data());
+    perm_print(fact.perm);
+    perm_print(&inverse);
+    const auto print = [](smat matrix) { smat_print(&matrix); };
+    if (A.m <= most) {
+        const Sparse<double> L = transposed(entries<double>(*fact.L));
+        print(view(permuted<double>(L, row_at)));
+        print(A);
+        print(view(permuted(entries<double>(A), position)));
+        print(view(L));
+    }
+    vec_print(fact.D);
+}
+
 template <class T> void factorize_as(Pivoting kind, ildlt_piv_fact& fact, const smat& A, const LdlRules& rules)
 {
     Stopwatch clock;
@@ -132,6 +153,7 @@ template <class T> void factorize_as(Pivoting kind, ildlt_piv_fact& fact, const 
         draft.log_det = made.counts.log_determinant;
     }
     std::swap(static_cast<ildlt_piv_fact&>(draft), fact);
+    if (kind == Pivoting::skipping) show_order(fact, A);
     log_counts(kind, made.counts, int(A.m), A.nnz, made.left, clock.lap());
 }
 

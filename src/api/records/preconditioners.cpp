@@ -16,6 +16,26 @@
 
 using namespace vx;
 
+namespace {
+
+/// ILU0 for C programs, which find small matrices and their factors on standard output.
+struct ShownWithoutFill : WithoutFill {
+    ShownWithoutFill(precon& M, const smat& A) : WithoutFill(M, A)
+    {
+        constexpr unsigned most = 40;                   // rows; more are not printed
+        if (A.m > most) return;
+        smat given = A;
+        smat_print(&given);
+        const CroutFactor::Parts made = parts();
+        smat lower = view(made.lower), upper = view(made.upper);
+        vec diagonal = view(std::span(made.diagonal));
+        ldu factor{&lower, &upper, &diagonal};
+        ldu_print(&factor);
+    }
+};
+
+} // namespace
+
 #define LIST(...) {__VA_ARGS__}
 #define SAME_OF(State, solve) solve
 #define NONE_OF(State, solve) nullptr
