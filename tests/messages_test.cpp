@@ -68,7 +68,8 @@ TEST(Messages, EveryWrongArgumentHasItsNumber)
         {15, 11, [](Solver&, Problem& p) { p.type = 7; }, "[VEXTRAL] *** Input check: matrix_type_new 7 (out of bounds)"},
         {20, 21, [](Solver&, Problem&) {}, "*** wrong controlstep parameter ido 21"},
         {21, 11, [](Solver&, Problem& p) { p.ja[4] = 99; }, "[VEXTRAL] *** error vextral: row 2: "},
-        {22, 33, [](Solver& s, Problem& p) { p.type = -2; s.call(12, p); s.call(-22, p); }, "[VEXTRAL] *** error vextral: nothing to solve with: factorize first"},
+        {22, 33, [](Solver& s, Problem& p) { p.type = -2; s.call(12, p); s.call(-22, p); },
+         "[VEXTRAL] *** error vextral: nothing to solve with: factorize first"},
         {100, 0, [](Solver& s, Problem&) { s.mnum = 9; }, "[VEXTRAL] *** error vextral: wrong matrix number, clean 9"},
         {100000, 22, [](Solver& s, Problem& p) { s.call(-1, p); }, "[VEXTRAL] *** error vextral: clean impossible (ido?)\n"
          "[VEXTRAL] *** error vextral: this phase comes before any analysis, which keeps nothing of diagonal matrices\n"},
@@ -212,7 +213,8 @@ TEST(Messages, TheSummaryTellsWhatWasDone)
     EXPECT_EQ(said.errors, "\n================  VEXTRAL: solving a symmetric indef.  system  ================\n");
     const std::string& summary = said.output;
     for (const char* line :
-         {"Summary VEXTRAL 7.2: ( reorder to solve )\n", " <                                and #nodes: >              2\n", "             #equations:                                     2\n",
+         {"Summary VEXTRAL 7.2: ( reorder to solve )\n", " <                                and #nodes: >              2\n",
+          "             #equations:                                     2\n",
           "             non-zeros in A (%):                             75.000000\n",
           "             number of perturbed pivots                      1\n",
           "             number of nodes in solve                        2\n"})

@@ -25,6 +25,7 @@ private:
 class MatchedDiagonal {
 public:
     MatchedDiagonal(precon& M, const smat& A);
+    static void created(precon&) { log::status("MPS diag preconditioner created."); }
     void apply(const vec& x, vec& y) { solve(x, y, false); }
     void apply_transposed(const vec& x, vec& y) { solve(x, y, true); }
 
