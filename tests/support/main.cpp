@@ -8,5 +8,6 @@ int main(int argc, char** argv)
 {
     testing::InitGoogleTest(&argc, argv);
     const vx::test::Folder folder;
+    setenv("TMPDIR", folder.path().c_str(), 1);         // also for what processes leave that are meant to die
     return RUN_ALL_TESTS();
 }
