@@ -53,7 +53,7 @@ public:
     }
 
 private:
-    /// Its values and those of its row of U, from the diagonal entry of the supernode on.
+    /// The values of a column of L and of its row of U, from the diagonal entry of the supernode on.
     struct Column { T *lower, *upper; };
 
     /// Puts the pivot of a column into its place. Returns false when it is none.

@@ -11,7 +11,7 @@ namespace vx {
 /// The rest of analyse() when the pattern is checked and the values have told what they can.
 std::shared_ptr<Analysis> analyse(const Matrix& matrix, const Plan& plan, const Preprocessing& found, int* perm);
 
-// Its steps. Each fills its part of the Analysis from the parts before it.
+// The steps of analyse(). Each fills its part of the Analysis from the parts before it.
 
 // elimination_order.cpp
 
