@@ -14,5 +14,5 @@
 /// Throws std::runtime_error for other names.
 System make_model(const std::string& text);
 
-/// The same matrix, stored as another type asks. From unsymmetric to symmetric types only the upper triangle remains.
+/// The matrix of `system`, stored as another type asks. From unsymmetric to symmetric types only the upper triangle remains.
 System stored_as(int type, const System& system);

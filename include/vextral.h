@@ -15,7 +15,8 @@
 extern "C" {
 #endif
 
-/* Prepares a handle and the parameters for one type of matrix. Call it before the first vextral() with a handle.
+/* Prepares a handle and the parameters for one type of matrix. Call it before the first vextral() with a handle, and again only after
+ * phase -1, since it forgets what the handle held.
  * pt: 64 pointer-sized words that belong to the library from now on; iparm and dparm: 64 entries each. iparm[2], the number of
  * threads, is kept. solver: 0 direct, 1 iterative for the types -2, 6 and 11; the others get the direct one. error: 0. */
 void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, double *dparm, int *error);
@@ -26,18 +27,19 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *           2 real, symmetric positive definite   4 Hermitian positive definite        13 complex
  *          -2 real, symmetric                    -4 Hermitian                           6 complex, symmetric
  *   phase  11 analyse, 12 and factorize, 13 and solve; 22 factorize, 23 and solve; 33 solve; -22 entries of the inverse;
- *           0 release the factor of mnum, -1 release everything; -3 version in error. -22 leaves matrices of types 2, 4 and -4 as
- *           they are, with error 0, unless they are diagonal
+ *           0 release the factor of mnum, -1 release everything; -3 version in error. -22 puts (A^-1)(i,j) into the place of a(i,j);
+ *           for types 2, 4 and -4 it does nothing, with error 0, unless the matrix is diagonal
  *   a, ia, ja   compressed rows with columns ascending; the symmetric and Hermitian types give the upper triangle only. Diagonal
  *               entries may be missing, but each equation needs an entry somewhere. Imaginary parts on the diagonal of
  *               Hermitian matrices count as 0
- *   b, x        nrhs right-hand sides and solutions, one after the other. iparm(6) = 1: solutions replace b, x is not used
+ *   b, x        nrhs right-hand sides and solutions, one after the other: b(n, nrhs) in Fortran. iparm(6) = 1: solutions replace b
  *   maxfct      how many factors the handle can keep at a time, for matrices of one pattern; the analysis makes room. Mostly 1
  *   mnum        the one that this call is about, 1 .. maxfct
  *   perm        n numbers, read or written when iparm(5), (31) or (40) ask for it; else null will do
- *   msglvl      0 silent; 1 reports on standard output, also why a call was refused
+ *   msglvl      0 silent; 1 reports on standard output, and says on standard error why a call failed
  *   error       0, or what went wrong: -1 arguments, -2 memory, -3 ordering, -4 factorization or solve, -6 matching,
- *               -7 other or, with *msglvl = 0, arguments, -8 factor too large. docs/guide.md has all of them
+ *               -7 other or, with *msglvl = 0, arguments, -8 factor too large. docs/guide.md has all of them. What x holds then is no
+ *               solution; the handle can still be used
  *
  * Besides pt, phase, iparm, dparm and error, which are always there, a phase needs
  *   11               mtype, n, ia, ja; a as well when iparm(13) is not 0, since matching looks at the values
@@ -77,8 +79,8 @@ enum {
     VEXTRAL_REAL_LOG_DETERMINANT = 32, VEXTRAL_REAL_RESIDUAL = 33, VEXTRAL_REAL_STEPS = 34
 };
 
-/* Looks for what the solver does not forgive, but for rows without entries, and for 200 and 201, which it forgives. Nothing is
- * changed; a fault is described by a line on standard error. vextral_chkmatrix_z is the same for complex matrices.
+/* Checks a matrix without changing it, and describes the first fault on standard error. The solver takes matrices with 200 or 201 all the
+ * same. That a matrix is singular goes unnoticed here. vextral_chkmatrix_z is for complex matrices.
  * error: 0; 10 wrong kind of matrix, missing array or n; 100 row starts; 101 column out of range; 200 columns not ascending;
  * 201 no diagonal entry; 202 entry below the diagonal; 300 NaN; 301 infinite value */
 void vextral_chkmatrix(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, int *error);
@@ -88,13 +90,13 @@ void vextral_chkmatrix_z(const int *mtype, const int *n, const double *a, const 
 void vextral_chkvec(const int *n, const int *nrhs, const double *b, int *error);
 void vextral_chkvec_z(const int *n, const int *nrhs, const double *b, int *error);
 
-/* Both checks; then prints type, size and the range of the values on standard output. */
+/* Checks matrix and right-hand sides; then prints type, size and the range of the values on standard output. */
 void vextral_printstats(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, const int *nrhs,
                         const double *b, int *error);
 void vextral_printstats_z(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, const int *nrhs,
                           const double *b, int *error);
 
-/* The same with numbers by value, for C programs. They return 0: the result is in error. */
+/* These checks with numbers by value, for C programs. They return 0: the result is in error. */
 int vextral_chkmatrixCC(int mtype, int n, const double *a, const int *ia, const int *ja, int *error);
 int vextral_chkmatrix_zCC(int mtype, int n, const double *a, const int *ia, const int *ja, int *error);
 int vextral_chkvecCC(int n, int nrhs, const double *b, int *error);
@@ -121,10 +123,16 @@ void vextral_get_schur(const void *pt, const int *maxfct, const int *mnum, const
 void vextral_add_schur(const int *i1, const int *j1, const int *i2, const int *j2, const void *alpha, const void *beta, void *m,
                        const int *ldm, const void *pt, const void *x, const int *mnum, const void *y, int *error);
 
-/* L with ones on its diagonal, and the diagonal D that stood there, as compressed columns (D: rows); interchanges inside
- * supernodes and scaling are not applied. l also holds what a pivot of two rows has beside its diagonal. perm(k) is the equation
- * at position k, invp its inverse; supernode k starts at column xsuper(k). Complex matrices have complex l and d. mnum is passed by value. Variables that constraints without diagonal entries fix
- * share pivots of two rows with these, whatever iparm(21) says, unless the order is yours (iparm(5) = 1). */
+/* The factor L with ones on its diagonal, as compressed columns, and the diagonal D that stood there, as compressed rows. perm(k) is the
+ * equation at position k, invp its inverse; supernode k starts at column xsuper(k). mnum is passed by value.
+ *
+ * Room: l and row iparm(18) entries, as the analysis returned it; start, d_start and xsuper n + 1; d, d_column, perm and invp n. Complex
+ * matrices have complex l and d.
+ *
+ * Types 2 and 4: the matrix in this order is C C^H with C = L - I + D. Others: scaling and interchanges of pivots are not applied. With
+ * type -2 the matrix is L D L^T in the order that iparm(40) = 1 returns; inside a supernode rows stand in that order already, in earlier
+ * columns still at their positions in perm. l also holds what a pivot of two rows has beside its diagonal. Variables that constraints
+ * without diagonal entries fix share such pivots with these, whatever iparm(21) says, unless the order is yours (iparm(5) = 1). */
 void vextral_get_factor_csc(const void *pt, void *l, int *start, int *row, void *d, int *d_start, int *d_column, int *perm,
                             int *invp, int *xsuper, int *nsuper, int mnum);
 

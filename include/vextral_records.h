@@ -211,8 +211,8 @@ double ZEMAVXTR_vec_inf_norm(const double *values, int n);
  * Afterwards u[i] + v[j] >= L(i,j), with = for the rows that have a column. A square matrix gets a complete permutation.
  * Without memory no row has a column. */
 void ZEMAVXTR_smat_maxmatching(const ZEMAVXTR_smat *L, ZEMAVXTR_perm *perm, double *u, double *v, int warm);
-/* The same for the logarithms of A's entries. u and v get logarithms of scaling factors, or all 0 when one of them were too
- * large. */
+/* Such a matching for the logarithms of A's entries. u and v get logarithms of scaling factors, or all 0 when one of them were
+ * too large. */
 void ZEMAVXTR_smat_unsym_reordering_mps(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *perm, double *u, double *v, int warm);
 
 /* Orders the n equations of an upper triangle so that 2x2 pivots stand side by side. match: on entry the row matched to each
@@ -224,7 +224,7 @@ void ZEMAVXTR_smat_unsym_reordering_mps(const ZEMAVXTR_smat *A, ZEMAVXTR_perm *p
 int ZEMAVXTR_mps_sym_vextral(int n, const int *ia, const int *ja, const double *a, int method, const int *nparts, int *match,
                              ZEMAVXTR_bitvec *sym_perm_1x1_pivots, int *ndom, int *ddist, const int *parallel, int *marklevels,
                              int *sepmarks);
-/* The same on all equations, not on pairs: match becomes the order, partners side by side where that pays. sepmarks goes by equation. */
+/* Orders all equations, not pairs: match becomes the order, partners side by side where that pays. sepmarks goes by equation. */
 int ZEMAVXTR_mps_sym_2(int n, const int *ia, const int *ja, const double *a, int method, const int *nparts, int *match, int *ndom,
                        int *ddist, const int *parallel, int *marklevels, int *sepmarks);
 /* The structure of a triangle, enlarged so that both rows of each pair have the same columns. order and flags: match and

@@ -41,7 +41,7 @@ void pi4movxy_(const int *n, const int *x, int *y);
 void pj4movxy_(const int64_t *n, const int *x, int *y);
 void pimovxy_(const int *n, const int64_t *x, int64_t *y);
 void pjmovxy_(const int64_t *n, const int64_t *x, int64_t *y);
-void pi4mrvxy_(const int *n, const int *x, int *y);                             /* the same by the calling thread alone */
+void pi4mrvxy_(const int *n, const int *x, int *y);                             /* as the one before, by the calling thread alone */
 void pimrvxy_(const int *n, const int64_t *x, int64_t *y);
 void pvrmxay_(const int *n, const double *alpha, const double *x, double *y);   /* y := y + alpha x */
 void pvrxayx_(const int *n, const double *alpha, double *x, const double *y);   /* x := y + alpha x */
@@ -153,7 +153,7 @@ void luspym_32_vextral_(const int *m, const int *n, float *a, const int *lda, co
 void c_luspym_vextral_(const int *m, const int *n, double *a, const int *lda, const int *ipiv);
 void lusp_inverse_vextral_(const int *m, const int *n, double *a, const int *lda, const int *ipiv);
 void c_lusp_inverse_vextral_(const int *m, const int *n, double *a, const int *lda, const int *ipiv);
-/* The same with the count entries from b(j) and from b(|ipiv(j)|) on; luspxm takes them back. ldb is not used. */
+/* Interchanges the count entries from b(j) on with those from b(|ipiv(j)|) on; luspxm takes it back. ldb is not used. */
 void luspxmt_vextral_(const int *count, const int *n, double *b, const int *ldb, const int *ipiv);
 void luspxmt_32_vextral_(const int *count, const int *n, float *b, const int *ldb, const int *ipiv);
 void c_luspxmt_vextral_(const int *count, const int *n, double *b, const int *ldb, const int *ipiv);
@@ -269,7 +269,7 @@ void blkldlslvs1_mpptest_vextral_(const int *n, const int *threads, const int *n
                                   const int *ddist, const int *w4, const int *step, const int *w5, const int *w6, const int *w7,
                                   const int *w8, const int *nmpp, double *buffer);
 
-/* The same with the factor in text files of the working directory, c_ for complex symmetric matrices. Pair d of ddist, d = 1
+/* Factorizes and solves with text files of the working directory, c_ for complex symmetric matrices. Pair d of ddist, d = 1
  * .. ndom, is the first and the last supernode of a part with a file of its own, pair ndom+1 that of the top. xlnz may be
  * numbered anew in each part, whose first column then has 0 or less. lnz is not used. error: also -1 when a file cannot be
  * written. Solutions are NaN when a file cannot be read. */
@@ -319,14 +319,14 @@ VEXTRAL_SCHUR(vextral_32_, float)
 /* ---- Graphs of matrices: the neighbours of vertex v are adjncy(xadj(v)) .. adjncy(xadj(v+1)-1), v itself is none -----------
  * Without memory xadj(1) is 0. */
 
-/* Of a symmetric pattern; isym 1: its upper triangle. n1, nnz, threads, nadjl and work are not used. */
+/* The graph of a symmetric pattern; isym 1: of its upper triangle. n1, nnz, threads, nadjl and work are not used. */
 void ladj_mod_vextral_(const int *n, const int *n1, const int *nnz, const int *threads, const int *ia, const int *ja,
                        const int *nadjl, int *xadj, int *adjncy, int *work, const int *isym);
-/* Of B + B^T, neighbours ascending; row i of B is row rowperm(i) of A. nadjl: how many neighbours there are. n1, nnz, threads and
- * the last four are not used. */
+/* The graph of B + B^T, neighbours ascending; row i of B is row rowperm(i) of A. nadjl: how many neighbours there are. n1, nnz,
+ * threads and the last four are not used. */
 void ladjun_vextral_(const int *n, const int *n1, const int *nnz, const int *threads, const int *ia, const int *ja,
                      const int *rowperm, int *nadjl, int *xadj, int *adjncy, int *w1, int *w2, int *ia_work, int *ja_work);
-/* Of A + A^T, neighbours ascending. nnz and nadjl are not used. */
+/* The graph of A + A^T, neighbours ascending. nnz and nadjl are not used. */
 void kg_diafree_adjnodia_vextral_(const int *n, const int *nnz, const int *nadjl, const int *ia, const int *ja, int *xadj,
                                   int *adjncy);
 /* The rows in the order rowperm. flag is not used. */
@@ -366,7 +366,7 @@ void METIS41VEXTRAL_NodeND_vextral(const int* nvtxs, const int* xadj, const int*
 void METIS41VEXTRAL_NodeND_vextral_sep(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag,
                                        const int* options, int* perm, int* iperm, int* nparts, int* domain_ranges, int* ndom,
                                        int* status, int* marklevels, int* isep);
-/* The same on all threads, without marks; at most 128 domains, and no vertex comes last for its neighbours. The other form is told
+/* A dissection on all threads, without marks; at most 128 domains, and no vertex comes last for its neighbours. The other form is told
  * how to order parts of up to mmd_switch vertices, with small_part_order = 0 by reverse Cuthill-McKee, else by degree, and how many
  * times its share one side of a separator may weigh: imbalance, from 1 to 1.9. The first one takes 1, 200 and 1.1. */
 void METIS41PARALLELVEXTRAL_NodeND_vextral(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag,
@@ -422,7 +422,7 @@ int amdvextral_order_(const int* n, const int* Ap, const int* Ai, int* P, double
 
 /* ---- Elimination trees: parent(v) > v, or 0 at a root ---------------------------------------------------------------------- */
 
-/* Of a graph in the order perm, whose inverse invp is also copied to position. ndom, unused, ddist and ancestor are not used.
+/* The tree of a graph in the order perm, whose inverse invp is also copied to position. ndom, unused, ddist and ancestor are not used.
  * Without memory parent(1) is -1. */
 void etee2_vextral_(const int *n, const int *ndom, const int *unused, const int *ddist, const int *xadj, const int *adjncy,
                     const int *perm, const int *invp, int *position, int *parent, int *ancestor);
@@ -667,7 +667,7 @@ void reorder3_vextral_(const int *nsuper, const int *n, const int *lenup_max, co
                        const int *xsuper, int *error, int *xnmod, int *xup, int *up, int *uplen, int *lenmod, int *lenup,
                        const int *ndom, const int *ddist, const int *unused2, int *nsepbk, const int *ipsch1, const int *nthrd,
                        const int *nmpp, const int *impp, int *maxblk, int *ntopl);
-/* The same without the last two things, lenmod and ntopl; the arguments work are not used. */
+/* reorder3_vextral_() without lenmod and ntopl; the arguments work are not used. */
 void blkpre_vextral_(const int *nsuper, const int *n, const int *lenup_max, const int64_t *xlindx, const int *lindx,
                      const int64_t *xlnz, const int64_t *xunz, int *work1, int *work2, int *work3, int *work4, const int *nmod,
                      const int *snode, const int *xsuper, int *error, int *xnmod, int *xup, int *up, int *uplen, int *lenup,

@@ -75,7 +75,7 @@ typedef struct smat {
     unsigned m, n;
     unsigned pos_eigs, neg_eigs;        /* written by the direct solver when it factorizes the matrix */
     uint64_t reserved;
-    unsigned perturbed_pivots;          /* the same */
+    unsigned perturbed_pivots;          /* written by the direct solver, too */
     unsigned nnz;
     unsigned sym;                       /* 1: a symmetric matrix, of which the upper triangle with its diagonal is stored */
     unsigned is_complex;
@@ -322,7 +322,7 @@ void zema_not_implemented(void);                            /* ends the process 
 
 /* ---- Vectors ------------------------------------------------------------------------------------------------------------- */
 
-/* Those made from an array refer to it, and vec_release() frees it too: release the record alone with free() to keep it. */
+/* Vectors made from an array refer to it, and vec_release() frees it too: release the record alone with free() to keep it. */
 vec *vec_new_from(unsigned n, double *data);
 vec *vec_new_from_cpx(unsigned n, double *data);
 vec *vec_new(unsigned n);
@@ -332,7 +332,7 @@ vec *vec_new_zero_cpx(unsigned n);
 void vec_init(vec *v, unsigned n);                          /* a record of the caller, real, that gets its array from him */
 void vec_resize(vec *v, unsigned n);                        /* new entries hold anything */
 void vec_release(vec *v);
-void vec_free(vec *v);                                      /* the same */
+void vec_free(vec *v);                                      /* vec_release() by another name */
 vec *vec_copy(vec *dst, vec *src);                          /* a real vector also into a complex one */
 vec *vec_copy_from(vec *dst, const double *array);
 vec *vec_copy_scaled(vec *dst, vec *src, double s);
@@ -416,7 +416,7 @@ void permcycle_print(permcycle *pc);                        /* on standard outpu
 void permcycle_print_hist(permcycle *pc);                   /* how many of each length, into the log */
 void permcycle_free(permcycle *pc);
 permcycle *permcycle_split_2(permcycle *pc);                /* into cycles of one and two */
-/* Of those: sets the bits of the single ones, and map[e] to the partner of the others. */
+/* For cycles of one and two: sets the bits of the single ones, and map[e] to the partner of the others. */
 void permcycle_map_2_cycles(permcycle *pc, perm *map, bitvec *mark_1x1);
 
 /* ---- Bits, lists of indices, priority queues ----------------------------------------------------------------------------- */
@@ -463,7 +463,7 @@ void pq_heap_sort(vec *v);                                  /* changes nothing *
 /* ---- Sorting ------------------------------------------------------------------------------------------------------------- */
 
 void sort_int_array(int *a, unsigned n);
-void qsort_int(int *a, unsigned n);                         /* the same */
+void qsort_int(int *a, unsigned n);                         /* sort_int_array() by another name */
 /* Indices with their values, the largest moduli first; the second one only brings the k largest to the front. */
 void sort_factor_row_by_abs_value(unsigned *idx, double *val, unsigned n, unsigned k, unsigned is_complex);
 void split_factor_row_by_abs_value(unsigned *idx, double *val, unsigned n, unsigned k, unsigned is_complex);
@@ -505,7 +505,7 @@ vec *linop_vecmul_trans(vec *y, linop *op, vec *x);
 vec *linop_vecaddmul(vec *y, linop *op, vec *x);
 vec *linop_vecaddmul_trans(vec *y, linop *op, vec *x);
 vec *linop_calc_residual(vec *r, linop *op, vec *x, vec *b);
-/* The same for matrices; complex ones take complex vectors. */
+/* These products for matrices; complex ones take complex vectors. */
 vec *smat_vecmul(vec *y, smat *A, vec *x);
 vec *smat_vecmul_cpx(vec *y, smat *A, vec *x);
 vec *smat_vecaddmul(vec *y, smat *A, vec *x);               /* needs y */
@@ -556,7 +556,7 @@ smat *smat_2x2_to_cpx(smat *A);
 
 /* ---- Norms and checks ---------------------------------------------------------------------------------------------------- */
 
-/* Of the matrix that is meant, also when a triangle is stored. */
+/* Norms are those of the whole matrix, also when a triangle is stored. */
 double smat_frobenius_norm(smat *A);
 vec *smat_col_1_norms(smat *A);                             /* the sums of the moduli */
 double smat_1_norm(smat *A);                                /* the largest one of these */
@@ -849,7 +849,7 @@ int smat_reordering_identity(smat *A, perm *p);
  * gets the number of the pivot at each position of the pair ordering. keep != 0: perm and scale are those of the caller. */
 int smat_reordering_vextral_wsmp_(const int *n, const int *ia, const int *ja, const double *a, int *ia_out, int *ja_out,
                                   double *a_out, int *perm, double *scale, int *blocks, const int *keep);
-/* Of this one only blocks tells something: the matrix comes back as it is. */
+/* Only blocks tells something here: the matrix comes back as it is. */
 int smat_reordering_match_rcm_(const int *n, const int *ia, const int *ja, const double *a, int *ia_out, int *ja_out,
                                double *a_out, int *perm, double *scale, int *blocks);
 /* Scales a in place; perm: the pair ordering. */
@@ -859,7 +859,7 @@ int smat_reordering_spikercm_(const int *n, const int *ia, const int *ja, const 
 
 /* ---- Fill-reducing orderings --------------------------------------------------------------------------------------------- */
 
-/* Of the graph of A + A^T. p: the new position of each row. */
+/* Orderings of the graph of A + A^T. p: the new position of each row. */
 
 /* The graph itself without loops, into arrays of the caller or, where these are NULL, new ones. Returns the largest degree. */
 int smat_build_adjacency(smat *A, int **xadj, int **adjncy);
@@ -900,7 +900,7 @@ int smat_symmatch_greedy2(smat *A, perm *matching, bitvec *pairs, vec *scale);
 /* The largest sum of the entries of G, a symmetric matrix with both triangles; of odd cycles a row stays alone. u[i] + u[j] >=
  * G(i,j), with = for partners; v is the same. */
 int smat_symmatch_msd(smat *G, perm *matching, bitvec *pairs, vec *u, vec *v);
-/* The same for the logarithms of A's entries: the largest product. */
+/* Pairs with the largest product of A's entries: smat_symmatch_msd() for their logarithms. */
 int smat_symmatch_mps(smat *A, perm *matching, bitvec *pairs, vec *scale);
 
 /* ---- Equilibration, removing variables ----------------------------------------------------------------------------------- */
@@ -924,7 +924,7 @@ void smat_remove_vars(smat *A, vec *b, unsigned nkeep, jdxlist *list, smat **R_o
 
 /* Rows of a symmetric pattern that have no entry in each other's columns, taken in index order. Returns how many are left over. */
 unsigned smat_reordering_indset_greedy(smat *A, perm *p);
-/* The same, longest rows first. */
+/* Such rows, taken longest first. */
 void smat_reordering_indset_decreasing(smat *A, perm *p);
 /* Blocks of up to bsize rows that are joined only among themselves, for whole matrices with a symmetric pattern. Returns how many
  * rows they have. */
@@ -961,7 +961,7 @@ smat *build_padded_2x2_mat(smat *A, perm *s22p, bitvec *one_by_one, perm *map, v
  * caller like counts; step 0 begins both. The rows of a column are listed in any order, and its values are found by row; rows up
  * to k are passed over. */
 
-/* Of a whole factor, times the norm of A. Row k of A holds column k of L. The second one prints every step. */
+/* The estimate for a whole factor, times the norm of A. Row k of A holds column k of L. The second one prints every step. */
 double condest_L_simple(smat *A);
 double condest_L(smat *A);
 double condest_L_k(smat *A, vec *estimates, vec *z, unsigned k);
@@ -995,7 +995,7 @@ smat *gen_symbolic_inv_approx(smat *L);
 
 /* ---- Growth with delayed pivots ------------------------------------------------------------------------------------------ */
 
-/* The same in two phases, for pivots of one or two columns, also complex ones: the estimate changes nothing but at step 0, where
+/* The growth in two phases, for pivots of one or two columns, also complex ones: the estimate changes nothing but at step 0, where
  * it begins z and counts, and the commit follows when the pivot is accepted. The columns are still to be divided by their pivot.
  * strategy: how signs are chosen, 0 .. 5 as in zema_condest_strat_names; from 6 on every estimate is 0. Complex columns ask
  * for 3. A pivot that has no inverse gives infinity. multiplier: for the commit, may be NULL. value: what the step adds to the
@@ -1042,7 +1042,8 @@ smat *smat_symbolic_fact_rc(smat *A, perm *p);
 
 precon *precon_new_by_name(const char *name);               /* a name of the table below; NULL: there is none such */
 int precon_setup(precon *M, smat *A);                       /* 0: failed. A must live as long as M is used */
-vec *precon_solve(vec *y, precon *M, vec *x);               /* M NULL: copies x */
+/* Begins at y = 0, and copies x when M is NULL. M->solve() and the functions of SOR, BLOCKLU, BLOCKGS, AML and AMG go on from what y holds. */
+vec *precon_solve(vec *y, precon *M, vec *x);
 vec *precon_solve_trans(vec *y, precon *M, vec *x);         /* with the transposed M; NULL where a class has none */
 void precon_free(precon *M, int phase);                     /* phase: -1. The multilevel class keeps its object for 22 and 23 */
 enum { zema_preconditioners = 30 };
@@ -1057,9 +1058,11 @@ extern const precon_table_entry preconditioners[zema_preconditioners];
  *   MINRES, SYMMLQ    symmetric, with a positive definite preconditioner
  *   BICGSTAB, GMRES, GMRESDR, QMR    any; QMR needs the transposed preconditioner
  * GS, GMRESDR, MINRES and SYMMLQ take real matrices only.
- * All stop by b - A x itself, whatever the preconditioner makes of it. PCG2 alone reports its norm as it is, not relative to b. */
+ * All stop by b - A x itself, whatever the preconditioner makes of it. PCG2 alone reports its norm as it is, not relative to b.
+ * SQMR gives up when 5 of its last 25 steps hardly changed the residual; solve_sqmr_param() with max_noimpr = 26 never does. */
 
-solver *solver_new(const char *name);                       /* 100 steps at most, down to a residual of 1e-8 */
+/* 100 steps at most, down to a residual of 1e-8. A name that it doesn't know gives BICGSTAB, and a line in the log. */
+solver *solver_new(const char *name);
 int solver_set_method_by_name(solver *s, const char *name); /* 0: unknown */
 void solver_set_maxiter(solver *s, unsigned n);
 void solver_set_epsilon(solver *s, double eps);
@@ -1192,7 +1195,7 @@ direct_factorization *zema_vextral_analyse(smat *A, int *iparm, double *dparm);
 direct_factorization *zema_vextral_analyse_iparam_2(direct_factorization **obj, vextral_bridge_state **state, smat *A,
     const char *text, int msglvl, int *iparm, double *dparm);
 void zema_vextral_analyse_2(direct_factorization **obj, vextral_bridge_state **state, smat *A, int *iparm, double *dparm);
-/* The same in two steps: p, unless NULL, tells the place of each row in the order of elimination. analyse_fct returns 1, or 0. */
+/* An analysis in two steps: p, unless NULL, tells the place of each row in the order of elimination. analyse_fct returns 1, or 0. */
 direct_factorization *zema_vextral_setup(smat *A, perm *p);
 int zema_vextral_analyse_fct(direct_factorization *obj, smat *A);
 int zema_vextral_factorize(direct_factorization *obj, smat *A, int *iparm, double *dparm);
@@ -1251,7 +1254,7 @@ int xxrudoxxhypervorlinbounds_(int *phase, int *n, int *k, int *ia, int *ja, dou
 
 /* ---- Augmented saddle point systems -------------------------------------------------------------------------------------- */
 
-/* Of a symmetric matrix (A B'; B 0) with two or more constraints, stored with the zeros on its diagonal: solves with A + B' B for
+/* For a symmetric matrix (A B'; B 0) with two or more constraints, stored with the zeros on its diagonal: solves with A + B' B for
  * the variables, by conjugate gradients, and leaves the constraints as they are. Use a method that bears a preconditioner which is
  * not quite linear. */
 precon *precon_augblock_create(void);
@@ -1335,7 +1338,7 @@ int solve_minres(smat *A, vec *x, vec *b, precon *M, int maxiter, solver *s, dou
 void lsqr_init(lsqr_param_rec **param, lsqr_output_rec **output);
 void lsqr_free(lsqr_param_rec *param, lsqr_output_rec *output);
 void lsqr(smat *A, unsigned trans, vec *x, vec *b, lsqr_param_rec *param, lsqr_output_rec *output);
-/* The same with the rows and columns that rs chooses from a whole matrix: row_lst->p lists row_lst->n rows; the bits of col_cnt
+/* LSQR with the rows and columns that rs chooses from a whole matrix: row_lst->p lists row_lst->n rows; the bits of col_cnt
  * columns are set in col_set, the first one is col_first, and col_map->p tells the place of each in x. */
 void lsqr_rs(smat *A, unsigned trans, vec *x, vec *b, lsqr_param_rec *param, lsqr_output_rec *output, rs_info *rs);
 vec *smat_gemv_rs(smat *A, vec *x, vec *y, rs_info *rs, double alpha, double beta);

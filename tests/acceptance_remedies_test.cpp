@@ -109,7 +109,7 @@ TEST(Refinement, FindsWhatReplacedPivotsHide)
     }
 }
 
-/// Its pivots are never replaced, and this diagonal is next to nothing.
+/// This type keeps its pivots, and the diagonal is next to nothing.
 TEST(Refinement, TakesFewStepsWithAStructurallySymmetricMatrix)
 {
     Problem p = random_grid(1, 25, 25, 1, 1e-8);

@@ -30,7 +30,7 @@ double tolerance(const Kind& kind) { return kind.single ? 1e-3 : 1e-10; }
 /// Without large diagonal entries indefinite matrices have pivots of two rows.
 Problem matrix(const Kind& kind, double diagonal = 5) { return random_grid(kind.type, 11, 9, 5, kind.type == 2 || kind.type == 4 ? 7 : diagonal); }
 
-/// Of solutions with values up to 1.
+/// Right-hand sides of solutions with values up to 1.
 Values right_sides(const Problem& p) { return p.times(random_vector(std::size_t(columns) * p.n * p.parts())); }
 
 } // namespace

@@ -552,7 +552,7 @@ TEST(Factorization, RecomputesWhatChanged)
         }
 }
 
-/// Of the entries between parts too.
+/// Changed entries between parts count, too.
 TEST(Factorization, RecomputesWhatChangedBetweenGrids)
 {
     constexpr int width = 8, size = width * width;

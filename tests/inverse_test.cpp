@@ -707,7 +707,7 @@ TEST(PlainFactor, SymmetricIsInverted)
     expect_near(lnz, {19 / 64., -3 / 32., 3 / 16., -1 / 8., -1 / 8., 1 / 4.});
 }
 
-/// The same factor when the program wants it again, and the whole inverse.
+/// The inverse of a small factor that the program wants again afterwards.
 TEST(PlainFactor, StaysWhenItIsWantedAgain)
 {
     const int nsuper = 2, threads = 1, n = 3, no = 0, yes = 1;

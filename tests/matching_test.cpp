@@ -198,7 +198,7 @@ TEST(Matching, TakesDenseRowsInItsStride)
     expect_best(p, find_diagonal(log_magnitudes(view(p), n, 1)));
 }
 
-/// Of a matrix with many rows too many for their columns, as many as possible are matched, and not each after a walk through everything.
+/// Where many rows are too many for their columns, as many as possible are matched, and not each after a walk through everything.
 TEST(Matching, LivesWithSingularMatrices)
 {
     Problem p;

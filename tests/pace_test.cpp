@@ -8,7 +8,7 @@ using namespace vx;
 
 namespace {
 
-/// Of so many steps, those that went with one thread. What a step takes is told in seconds.
+/// How many of these steps went with one thread. What a step takes is told in seconds.
 int steps_alone(StepTimes& times, int steps, double together, double alone)
 {
     Pace pace(times);

@@ -247,7 +247,7 @@ Matrix Call::visible_matrix() const
     return matrix;
 }
 
-/// Of a factor that was made before anybody asked for it, if its matrix is there.
+/// Looks after the determinant of a factor that was made before anybody asked for it, if its matrix is there.
 void Call::check_determinant()
 {
     const Analysis& analysis = *handle_->analysis;

@@ -31,7 +31,7 @@ Stored stored(const void* pt, int number)
     return {handle->analysis.get(), handle->has_factor(number) ? handle->slots.at(number).factor.get() : nullptr};
 }
 
-/// The same where the factor had to go for that of the inverse.
+/// stored(), also where the factor had to go for that of the inverse.
 Stored stored_inverse(const void* pt, int number)
 {
     Stored result = stored(pt, number);

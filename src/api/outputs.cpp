@@ -7,14 +7,14 @@ namespace vx {
 
 namespace {
 
-constexpr int most = std::numeric_limits<int>::max();
+constexpr int largest_int = std::numeric_limits<int>::max();
 
-int kilobytes(std::size_t bytes) { return bytes == 0 ? 0 : int(std::min<std::size_t>(bytes / 1024 + 1, most)); }
+int kilobytes(std::size_t bytes) { return bytes == 0 ? 0 : int(std::min<std::size_t>(bytes / 1024 + 1, largest_int)); }
 
 /// Above the largest int as thousands, negated.
 int shortened(std::int64_t values)
 {
-    return int(values <= most ? values : -std::min<std::int64_t>((values + 1000) / 1000, most));
+    return int(values <= largest_int ? values : -std::min<std::int64_t>((values + 1000) / 1000, largest_int));
 }
 
 } // namespace
@@ -31,8 +31,8 @@ void write(const Outputs& outputs, const Request& request)
         request.iparm(Parameter::factor_memory) = kilobytes(memory->factor);
     }
     number(Parameter::factor_size, outputs.factor_size, shortened);
-    number(Parameter::schur_size, outputs.schur_size, [](std::int64_t values) { return int(std::min<std::int64_t>(values, most)); });
-    number(Parameter::gflop, outputs.operations, [](double operations) { return int(std::min(operations * 1e-9, double(most))); });
+    number(Parameter::schur_size, outputs.schur_size, [](std::int64_t values) { return int(std::min<std::int64_t>(values, largest_int)); });
+    number(Parameter::gflop, outputs.operations, [](double operations) { return int(std::min(operations * 1e-9, double(largest_int))); });
     number(Parameter::perturbed, outputs.perturbed, plain);
     number(Parameter::positive, outputs.positive, plain);
     number(Parameter::negative, outputs.negative, plain);

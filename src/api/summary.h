@@ -14,7 +14,7 @@ struct Times {
 /// Prints what a call did, how long it took and what the handle holds.
 void print_summary(const Request& request, const Handle& handle, const Times& times);
 
-/// The same for phase 0. number: of the matrix whose factor was released; 0: there was none.
+/// The summary of phase 0. number: of the matrix whose factor was released; 0: there was none.
 void print_release(int number);
 
 } // namespace vx

@@ -17,7 +17,7 @@ constexpr std::size_t line = 64;                            // of the cache
 
 /// Smaller blocks are aligned by hand, since that takes the C library several times as long. What it leaves beside larger ones keeps the heap from
 /// shrinking after each call.
-constexpr std::size_t small = 32768;
+constexpr std::size_t least_aligned = 32768;
 
 std::size_t rounded(std::size_t bytes, std::size_t unit) { return (bytes + unit - 1) / unit * unit; }
 
@@ -59,7 +59,7 @@ alignas(64) char Memory::none[256];
 
 void* Memory::allocate(std::size_t bytes)
 {
-    void* const memory = bytes < small ? allocate_small(bytes) : bytes < large ? std::aligned_alloc(line, rounded(bytes, line)) : map(bytes);
+    void* const memory = bytes < least_aligned ? allocate_small(bytes) : bytes < large ? std::aligned_alloc(line, rounded(bytes, line)) : map(bytes);
     if (!memory) throw OutOfMemory(bytes);
     return memory;
 }
@@ -74,18 +74,18 @@ void prefer_huge_pages(void* memory, std::size_t bytes)
 void touch_together(void* memory, std::size_t bytes)
 {
 #ifdef MADV_POPULATE_WRITE
-    constexpr std::size_t most = 64;                            // pages: nobody may ever use all of a very large block
-    constexpr double slow = 0.002;                              // seconds; to clear a page takes less than a tenth of that
+    constexpr std::size_t most_pages = 64;                      // pages: nobody may ever use all of a very large block
+    constexpr double longest_touch = 0.002;                     // seconds; to clear a page takes less than a tenth of that
     thread_local bool is_slow = false;                          // others will be, too
     if (waiting_threads == 1) return;
-    const int pages = int(std::min(bytes / page, most));
+    const int pages = int(std::min(bytes / page, most_pages));
     const auto touch = [=](int k) { madvise(static_cast<char*>(memory) + k * page, page, MADV_POPULATE_WRITE); };
     double before = wall_seconds();
     int k = 0;
     for (; k < pages && !is_slow; ++k) {
         touch(k);
         const double now = wall_seconds();
-        is_slow = now - std::exchange(before, now) > slow;
+        is_slow = now - std::exchange(before, now) > longest_touch;
     }
     if (k < pages) for_each_in_turn(std::min(waiting_threads, pages - k), pages - k, [&](int rest) { touch(k + rest); });
 #endif
@@ -93,7 +93,7 @@ void touch_together(void* memory, std::size_t bytes)
 
 void Memory::release(void* memory, std::size_t bytes)
 {
-    if (bytes < small) release_small(memory);
+    if (bytes < least_aligned) release_small(memory);
     else if (bytes < large) std::free(memory);
     else munmap(memory, rounded(bytes, page));
 }

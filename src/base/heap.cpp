@@ -50,16 +50,16 @@ void begin_with_huge_page(Owned<char>& block)
 
 void prepare_heap(int equations, int entries)
 {
-    constexpr std::size_t few = huge_page / 4;              // bench/solve without -r shows: less comes as quickly page by page
-    constexpr std::size_t most = std::size_t(24) << 20;     // the C library always maps blocks from 32 MB on
-    const std::size_t bytes = std::min(160 * std::size_t(equations) + 32 * std::size_t(entries), most);
-    if (bytes < few || bytes <= ready) return;
+    constexpr std::size_t least_bytes = huge_page / 4;      // bench/solve without -r shows: less comes as quickly page by page
+    constexpr std::size_t most_bytes = std::size_t(24) << 20; // the C library always maps blocks from 32 MB on
+    const std::size_t bytes = std::min(160 * std::size_t(equations) + 32 * std::size_t(entries), most_bytes);
+    if (bytes < least_bytes || bytes <= ready) return;
     ready = bytes;
     const std::size_t size = bytes + 2 * huge_page;         // so that a whole huge page lies in it
     Owned<char> block = block_of_heap(size);
     if (!block) return;
     // The heap keeps twice the size of that block when it is released, but no more.
-    const Owned<char> another(bytes == most ? static_cast<char*>(std::malloc(size - huge_page)) : nullptr);
+    const Owned<char> another(bytes == most_bytes ? static_cast<char*>(std::malloc(size - huge_page)) : nullptr);
     if (another) prefer_huge_pages(another.get(), size - huge_page);
     prefer_huge_pages(block.get(), size);
     const std::size_t vectors = 80 * std::size_t(equations);       // that the analysis holds at the same time

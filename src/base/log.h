@@ -15,7 +15,7 @@ void warning(const char* format, ...) VX_LIKE_PRINTF;
 void status(const char* format, ...) VX_LIKE_PRINTF;
 inline void empty_line() { status("%s", ""); }
 void iteration(const char* format, ...) VX_LIKE_PRINTF;     // from level 2 on
-/// The same behind the name of the source file.
+/// A debug message behind the name of its source file.
 void debug_in(const char* file, const char* format, ...) __attribute__((format(printf, 2, 3)));
 #undef VX_LIKE_PRINTF
 

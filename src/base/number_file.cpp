@@ -41,15 +41,15 @@ NumberFile::NumberFile(std::string name, int numbers, bool ends_in_blank, Open h
 /// Calls work(first line, lines, memory for their text).
 template <class Work> void NumberFile::for_each_piece(std::int64_t lines, int threads, Work&& work) const
 {
-    constexpr std::int64_t most = 1 << 15;
-    const std::int64_t pieces = (lines + most - 1) / most;
+    constexpr std::int64_t lines_a_piece = 1 << 15;
+    const std::int64_t pieces = (lines + lines_a_piece - 1) / lines_a_piece;
     FirstFailure failure;
     std::atomic<std::int64_t> next{0};
     on_team(int(std::clamp<std::int64_t>(pieces, 1, team_size(threads))), [&] {
         std::string text;
-        failure.run(-1, [&] { text.resize(std::min(lines, most) * length_); });
+        failure.run(-1, [&] { text.resize(std::min(lines, lines_a_piece) * length_); });
         for (std::int64_t k; (k = next++) < pieces;)
-            if (!failure.happened()) failure.run(k, [&] { work(k * most, std::min(most, lines - k * most), text.data()); });
+            if (!failure.happened()) failure.run(k, [&] { work(k * lines_a_piece, std::min(lines_a_piece, lines - k * lines_a_piece), text.data()); });
     });
     failure.rethrow();
 }

@@ -8,7 +8,7 @@
 
 /// Ends the process, in every kind of build, when a caller breaks a condition that is part of a function's contract.
 #define DEMAND(condition, text) ((condition) ? void() : vx::fail_assertion(text, __func__, __FILE__, __LINE__))
-/// The same for conditions that are named as they stand here.
+/// DEMAND for conditions that are named as they stand here.
 #define REQUIRE(condition) DEMAND(condition, #condition)
 
 namespace vx {

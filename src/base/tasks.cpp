@@ -11,9 +11,9 @@ namespace vx {
 
 bool has_memory_for_tasks()
 {
-    constexpr std::size_t least = 64, step = 16, sizes = 28, each = 4;      // a task takes some 300 bytes
+    constexpr std::size_t smallest = 64, step = 16, sizes = 28, each = 4;   // a task takes some 300 bytes
     std::array<void*, sizes * each> blocks;                                 // when released, they stay with this thread
-    for (std::size_t k = 0; k < blocks.size(); ++k) blocks[k] = std::malloc(least + k / each * step);
+    for (std::size_t k = 0; k < blocks.size(); ++k) blocks[k] = std::malloc(smallest + k / each * step);
     const bool complete = std::ranges::find(blocks, nullptr) == blocks.end();
     std::ranges::for_each(blocks, std::free);
     return complete;

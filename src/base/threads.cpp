@@ -112,7 +112,7 @@ template <std::size_t size> bool read_text(const char* name, char (&text)[size])
 /// all count as its own.
 int own_threads(int all)
 {
-    constexpr int most = 64;                    // a hundredth of a millisecond for each
+    constexpr int most_threads = 64;            // a hundredth of a millisecond for each
     int seen = 0;
     const std::unique_ptr<DIR, int (*)(DIR*)> threads(opendir("/proc/self/task"), closedir);
     int running = 0;
@@ -122,7 +122,7 @@ int own_threads(int all)
         if (!std::isdigit(static_cast<unsigned char>(*thread->d_name)) || !read_text(name, text)) continue;
         const char* const state = std::strrchr(text, ')');          // the name of the program ends there
         running += state && std::strncmp(state, ") R", 3) == 0;
-        if (++seen == most) return all;
+        if (++seen == most_threads) return all;
     }
     return std::max(running, 1);
 }
@@ -152,8 +152,8 @@ int idle_processors()
 
 bool has_spare_memory()
 {
-    constexpr std::size_t plenty = 60000;       // small enough to stay with the heap when it is released
-    void* const spare = std::malloc(plenty);
+    constexpr std::size_t spare_bytes = 60000;  // small enough to stay with the heap when it is released
+    void* const spare = std::malloc(spare_bytes);
     asm volatile("" : : "r"(spare) : "memory"); // or the compiler leaves it all out
     std::free(spare);
     return spare != nullptr;

@@ -39,7 +39,7 @@ struct Team {
 /// All that are wanted, or 1 where OpenMP would end the process: when the system refuses some, or there is no memory for a region.
 Team granted_team(int wanted);
 
-/// Of these threads, as many as so many milliseconds of work are worth, with what earlier calls would have had for more. Those that ran
+/// As many of these threads as so many milliseconds of work are worth, with what earlier calls would have had for more. Those that ran
 /// before are awake at once, others have to be started, which takes a tenth of a millisecond each. Where other programs keep processors
 /// busy, each region waits several milliseconds for its last thread: then short work stays with the calling thread.
 /// worth_a_turn: a quarter of so many milliseconds is worth a team where others keep half of the processors busy, and several times as many
@@ -114,7 +114,7 @@ template <class Index, class Work> void for_each_on_team(int threads, Index coun
     });
 }
 
-/// The same for work that takes unequal time: whoever is free takes the next one.
+/// Runs work(k) where that takes unequal time: whoever is free takes the next one.
 template <class Index, class Work> void for_each_in_turn(int threads, Index count, Work&& work)
 {
     std::atomic<Index> next{0};

@@ -16,7 +16,7 @@ namespace vx {
 /// busy, a parallel region waits many milliseconds for its last thread.
 inline constexpr std::int64_t long_vector = 1000000;
 
-/// Of the caller's default team.
+/// How many threads of the caller's default team so many elements are worth.
 inline int threads_for(std::int64_t count)
 {
     constexpr double in_a_millisecond = 1e6;
@@ -47,8 +47,8 @@ template <class T, int count> struct Sums {
 template <class Term> auto sum(std::int64_t count, Term&& term, int threads)
 {
     using Result = std::decay_t<decltype(term(count))>;
-    constexpr int most = 128;
-    const std::int64_t length = std::max<std::int64_t>((count + most - 1) / most, 2500);
+    constexpr int most_pieces = 128;
+    const std::int64_t length = std::max<std::int64_t>((count + most_pieces - 1) / most_pieces, 2500);
     const auto piece = [&](int k) {
         const std::int64_t end = std::min((k + 1) * length, count);
         Result lanes[4] = {};       // four sums side by side: one would wait for each addition
@@ -60,8 +60,8 @@ template <class Term> auto sum(std::int64_t count, Term&& term, int threads)
     };
     Result total = {};
     if (count <= length) return total + piece(0);
-    Result pieces[most] = {};
-    for_each_on_team(threads, most, [&](int k) { pieces[k] = piece(k); });
+    Result pieces[most_pieces] = {};
+    for_each_on_team(threads, most_pieces, [&](int k) { pieces[k] = piece(k); });
     for (const Result& part : pieces) total += part;
     return total;
 }
@@ -116,8 +116,8 @@ template <class T> bool is_useless(T x) { return x == T(0) || !std::isfinite(std
 template <class Squares, class Largest> double root_of_squares(Squares&& squares, Largest&& largest)
 {
     const double plain = squares(1.0);
-    constexpr double least = 1e-280;                // below, digits are missing
-    if (!(plain <= least || std::isinf(plain))) return std::sqrt(plain);
+    constexpr double least_exact = 1e-280;          // below, digits are missing
+    if (!(plain <= least_exact || std::isinf(plain))) return std::sqrt(plain);
     const double size = largest();
     if (size == 0 || std::isinf(size)) return size;
     const double unit = std::ldexp(1, std::ilogb(size));

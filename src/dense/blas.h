@@ -119,7 +119,7 @@ template <class Result, class... Parameter, class... Argument> Result call(Resul
     return routine(address(argument)...);
 }
 
-/// The same for routines that want room to work: work(room, length) calls one, first to learn the length that suits it.
+/// For routines that want room to work: work(room, length) calls one, first to learn the length that suits it.
 template <class Work> void with_room(Work&& work)
 {
     double wanted = 0;

@@ -33,7 +33,7 @@ template <class F, class T> VECTORIZED bool factorize_columns(Block<T> a)
     return true;
 }
 
-/// The same for a square block of any size, but what lies above the diagonal is lost. subtract: an Update of factor/update.h
+/// Factorizes a square block of any size; what lies above the diagonal is lost. subtract: an Update of factor/update.h
 template <class F, class T, class Subtract> bool factorize_cholesky(Block<T> a, Scratch& scratch, const Subtract& subtract)
 {
     constexpr int width = 16;

@@ -52,7 +52,7 @@ public:
         }
     }
 
-    /// Of an entry with this key, or of some entry in a column of the block. Rounding may hide which of two squares is larger.
+    /// Whether an entry with this key can be the largest one. Rounding may hide which of two squares is larger.
     bool can_be_largest(Real key) const
     {
         constexpr Real slack = is_complex_value<T> ? 1 + 1e-14 : 1, smallest = is_complex_value<T> ? 1e-290 : 0;
@@ -146,19 +146,19 @@ template <class Real> FOR_PROCESSOR("x86-64-v3") int complete_lu_v3(Block<Real> 
 }
 #endif
 
-/// The same by the longest vectors of this processor. Where there are only short ones, bounds take a fraction of the time.
+/// Complete pivoting by the longest vectors of this processor. Where there are only short ones, bounds take a fraction of the time.
 template <class T> int complete_lu_fastest(Block<T> a, int* row_pivot, int* column_pivot, TinyPivot<Real<T>> tiny)
 {
 #ifdef FOR_PROCESSOR
-    [[maybe_unused]] constexpr int many = 24;           // columns: of fewer, too much of the longest vectors stays empty
+    [[maybe_unused]] constexpr int fewest_columns = 24; // columns: of fewer, too much of the longest vectors stays empty
     if constexpr (!is_complex_value<T>)
-        if (a.cols < PivotSearch<T, 4>::most) {
-            if (a.cols >= many && __builtin_cpu_supports("x86-64-v4")) return complete_lu_v4(a, row_pivot, column_pivot, tiny);
+        if (a.cols < PivotSearch<T, 4>::longest_side) {
+            if (a.cols >= fewest_columns && __builtin_cpu_supports("x86-64-v4")) return complete_lu_v4(a, row_pivot, column_pivot, tiny);
             if (__builtin_cpu_supports("x86-64-v3")) return complete_lu_v3(a, row_pivot, column_pivot, tiny);
         }
 #else
     if constexpr (!is_complex_value<T>)
-        if (a.cols < PivotSearch<T, 4>::most) return complete_lu_by_vectors<4>(a, row_pivot, column_pivot, tiny);
+        if (a.cols < PivotSearch<T, 4>::longest_side) return complete_lu_by_vectors<4>(a, row_pivot, column_pivot, tiny);
 #endif
     return complete_lu_with_bounds(a, row_pivot, column_pivot, tiny);
 }

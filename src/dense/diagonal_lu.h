@@ -36,7 +36,7 @@ template <class T> int diagonal_lu(Block<T> a, int* pivot, TinyPivot<Real<T>> ti
     return replaced;
 }
 
-/// The same in panels, each of which takes its pivots from its own diagonal.
+/// LU in panels, each of which takes its pivots from its own diagonal.
 template <class T> int diagonal_lu_by_panels(Block<T> a, int width, int* pivot, TinyPivot<Real<T>> tiny)
 {
     int replaced = 0;

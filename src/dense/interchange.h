@@ -18,7 +18,7 @@ template <class Swap> void replay(const int* pivot, int n, Swap&& swap)
         if (const int p = std::abs(pivot[k]) - 1; p != k) swap(k, p);
 }
 
-/// The same, last to first.
+/// Takes replay() back: the interchanges from last to first.
 template <class Swap> void undo(const int* pivot, int n, Swap&& swap)
 {
     for (int k = n - 2; k >= 0; --k)
@@ -34,7 +34,7 @@ template <class Swap> void replay_pairs(const int* pivot, int n, Swap&& swap)
     }
 }
 
-/// The same, last to first.
+/// Takes replay_pairs() back: the interchanges from last to first.
 template <class Swap> void undo_pairs(const int* pivot, int n, Swap&& swap)
 {
     for (int k = n - 1; k >= 0; --k) {

@@ -73,7 +73,7 @@ template <class F, class T> INLINE void eliminate_one(Block<T> a, int k)
     }
 }
 
-/// The same for the 2×2 pivot in columns k and k+1.
+/// Eliminates the 2×2 pivot in columns k and k+1.
 template <class F, class T> INLINE void eliminate_pair(Block<T> a, int k)
 {
     const PairPivot<F> pivot(a(k, k), a(k + 1, k), a(k + 1, k + 1));

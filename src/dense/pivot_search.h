@@ -19,7 +19,7 @@ struct Place { int row = 0, column = 0; };
 /// guessed wrongly all the time, which takes longer than the arithmetic of small blocks. lanes: rows in a vector; a must have as many.
 template <class Real, int lanes> class PivotSearch {
 public:
-    static constexpr int most = 1 << 15;                // rows and columns
+    static constexpr int longest_side = 1 << 15;        // rows and columns
 
     /// For the rows and columns of a from `first` on; the place counts from there, too. column: from row 0 on; null: nothing is subtracted.
     INLINE Place update(const Block<Real>& a, int first, const Real* column, const Real* row)

@@ -24,7 +24,7 @@ template <class F> struct EntryReader {
         }
     }
 
-    /// Of factor columns (U: rows) that hold nothing else, all values one after the other. rows: theirs, each with its own diagonal entry first.
+    /// Fills factor columns (U: rows) that hold nothing else, one value after the other. rows: theirs, each with its own diagonal entry first.
     template <class T> INLINE void copy_in_order(int j, int end, const int* rows, T* to) const
     {
         const EntryReader from = *this;                 // the compiler would read members again after each store

@@ -9,11 +9,11 @@
 
 namespace vx {
 
-/// Of a supernode that is computed without blocks. bench/solve on networks and time steps: up to 4 % faster than 16, 64 is slower;
+/// The most rows of a supernode that is computed without blocks. bench/solve on networks and time steps: up to 4 % faster than 16, 64 is slower;
 /// 16 is as good as 32 for symmetric types, and up to a quarter faster than blocks.
 constexpr int most_narrow_rows(bool symmetric) { return symmetric ? 16 : 32; }
 
-/// Of a supernode that is computed without blocks, or that updates others without them.
+/// The most columns of a supernode that is computed without blocks, or that updates others without them.
 constexpr int most_narrow_columns(MatrixType type) { return is_symmetric(type) && !is_positive(type) ? 2 : 1; }
 
 /// Whether a source has so few columns and rows for a target that preparing a product would take longer than the update.

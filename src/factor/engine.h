@@ -24,7 +24,7 @@ template <class T> struct Workspace {
     {
         for (int i = 0; i < int(rows.size()); ++i) place[rows[i]] = i;
     }
-    /// Of some rows of a source.
+    /// The places of some rows of a source.
     int* places_of(std::span<const int> rows, Scratch& memory) const
     {
         int* const places = memory.get<int>(rows.size());

@@ -29,7 +29,7 @@ template <class F> void add_subtracted(const Analysis& a, const Factor& factor, 
     });
 }
 
-/// The same for all columns of the given supernodes that are eliminated before one of the Schur complement.
+/// Adds what the columns of the given supernodes, eliminated before one of the Schur complement, subtract there.
 template <class F> void add_subtracted(const Analysis& a, const Factor& factor, int schur, Range supernodes, double* sums)
 {
     for (const Source& source : a.sources_of(schur))

@@ -71,7 +71,7 @@ private:
         }
     }
 
-    /// Of a single vector only the rows from `done` to `stop` are subtracted.
+    /// A single vector counts only in the rows from `done` to `stop`.
     template <int Vectors> INLINE static void strip(const Update<T>& u, int row, int done, int stop)
     {
         const int* const place = u.rows + (row - u.first);

@@ -25,7 +25,7 @@ public:
     template <class T> void into(std::span<const T> x, std::span<T> z) const;
     /// y := Dc Qᵀ z
     template <class T> void back(std::span<const T> z, std::span<T> y) const;
-    /// The same two for the transposed system: z := Q Dc x and y := Dr Pᵀ z
+    /// For the transposed system: z := Q Dc x and y := Dr Pᵀ z
     template <class T> void into_transposed(std::span<const T> x, std::span<T> z) const;
     template <class T> void back_transposed(std::span<const T> z, std::span<T> y) const;
 

@@ -71,10 +71,10 @@ private:
 
     void find_groups(const Rows& rows)
     {
-        constexpr int few = 100;            // each is looked at for each point
+        constexpr int most_groups = 100;    // each is looked at for each point
         int count = 1;
         for (int i = 0; i < rows.n; ++i) {
-            if (rows.end(i) - rows.first(i) <= longest_plain_row(rows) || count > few) continue;
+            if (rows.end(i) - rows.first(i) <= longest_plain_row(rows) || count > most_groups) continue;
             std::vector<int> part(count, -1);
             for (int k = rows.first(i); k < rows.end(i); ++k) {
                 int& group = group_[rows.column(k)];

@@ -46,7 +46,7 @@ private:
     Arranged below_;            // the diagonal
 };
 
-/// The same for points with `size` unknowns each: the norm of the largest block beside the diagonal one.
+/// Couplings of points with `size` unknowns each: the norm of the largest block beside the diagonal one.
 std::vector<double> largest_couplings(const Entries<double>& A, int size);
 
 struct Aggregates {
@@ -76,7 +76,7 @@ Sparse<double> interpolation(const Entries<double>& ff, const Entries<double>& f
 /// Weights that add up to 1.
 Sparse<double> constant_interpolation(const Entries<double>& fc, std::span<const double> largest, double theta);
 
-/// The same idea for points with `size` unknowns each: -D⁻¹ T C⁻¹ A(i,j), where T is the sum of all blocks of the row beside D,
+/// Weights for points with `size` unknowns each: -D⁻¹ T C⁻¹ A(i,j), where T is the sum of all blocks of the row beside D,
 /// and C that of the strong ones that lead to coarse points.
 Sparse<double> block_interpolation(const Entries<double>& ff, const Entries<double>& fc, std::span<const double> largest,
                                    int size, double theta);

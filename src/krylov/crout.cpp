@@ -45,7 +45,7 @@ public:
     }
 
 private:
-    /// Of row k of U and column k of L.
+    /// The values at one place of row k of U and column k of L.
     struct Pair { double upper = 0, lower = 0; };
     enum Use : unsigned char { none = 0, in_upper = 1, in_lower = 2 };
 

@@ -56,7 +56,7 @@ private:
 
     LargeVector<std::size_t> start_ = {0};
     LargeVector<int> step_;                     // how far behind the diagonal each place lies
-    LargeVector<std::uint16_t> short_step_;     // the same when none is long
+    LargeVector<std::uint16_t> short_step_;     // in place of step_ when none is long
     std::variant<Triangles<float>, Triangles<double>> values_;
     LargeVector<double> inverse_;               // of D
 };

@@ -212,7 +212,7 @@ End improve_by_symmlq(const Operator<double>& A, precon* M, const Options& optio
     }
 }
 
-/// The same by MINRES.
+/// Improves x by MINRES.
 End improve_by_minres(const Operator<double>& A, precon* M, const Options& options, std::span<const double> r, std::span<double> x,
                       Progress<double>& progress, Estimates& e, int& steps)
 {

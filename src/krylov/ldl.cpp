@@ -51,7 +51,7 @@ template <class T> struct Accumulator {
         }
         size = end;
     }
-    /// The same for rows that are in use, or will be once everything is added.
+    /// add() for rows that are in use, or will be once everything is added.
     template <class Term> void add_known(const int* row, int count, const Term& term)
     {
         T* __restrict sums = value.data();
@@ -68,7 +68,7 @@ template <class T> struct Accumulator {
 
 /// A sum of columns that have the same rows, each times a number.
 template <class T, class V> struct Combination {
-    static constexpr int most = 8;
+    static constexpr int most_columns = 8;
 
     void take(const V* values, T factor)
     {
@@ -100,8 +100,8 @@ template <class T, class V> struct Combination {
         size = 0;
     }
 
-    const V* column[most];
-    T number[most];
+    const V* column[most_columns];
+    T number[most_columns];
     int size = 0;
 };
 
@@ -225,7 +225,7 @@ template <class T, class V> void Elimination<T, V>::gather(int r, Accumulator<T>
             sum.take(second, -(c.e * x + c.f * y));
         }
         const Column* const next = i + 1 < touching.size() ? &factor_.columns[touching[i + 1]] : nullptr;
-        if (!next || !next->joined || sum.size + 1 + next->wide > sum.most) sum.move_to(w, c.row, c.live, c.covered);
+        if (!next || !next->joined || sum.size + 1 + next->wide > sum.most_columns) sum.move_to(w, c.row, c.live, c.covered);
     }
 }
 

@@ -31,7 +31,7 @@ public:
     /// Whether a patient factor, with drops, would be another one.
     bool has_alternative() const;
     std::size_t bytes() const;
-    /// Of a complex matrix.
+    /// The phase of a complex determinant.
     double determinant_phase() const;
 
     /// In phases 22 and 23 the object remains, with what it knows of its first level.

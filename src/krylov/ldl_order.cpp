@@ -104,9 +104,9 @@ template <class T> std::vector<double> equilibrate(const Entries<T>& A)
 /// Whether a pivot of one row may be too small to be taken at once.
 template <class T> bool has_weak_diagonal(const Entries<T>& A, const std::vector<double>& scale)
 {
-    constexpr double weak = 0.01;
+    constexpr double least_pivot = 0.01;
     int strong = 0;
-    A.each([&](int i, int j, T value) { strong += i == j && std::abs(value) * scale[i] * scale[j] >= weak; });
+    A.each([&](int i, int j, T value) { strong += i == j && std::abs(value) * scale[i] * scale[j] >= least_pivot; });
     return strong < A.rows.n;
 }
 

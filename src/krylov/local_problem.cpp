@@ -74,12 +74,12 @@ void LocalProblem::number(std::span<const int> rows)
 
 void LocalProblem::pose(std::span<const int> rows, int first, int end, std::span<const int> aims)
 {
-    constexpr std::size_t few = 64;                     // more of them would cost more than they save
+    constexpr std::size_t most_long_rows = 64;          // more of them would cost more than they save
     clear();
     if (first == 0)
         for (const int row : rows)
             if (A_.rows.end(row) - A_.rows.first(row) > longest_) long_.push_back({row, {}, {}});
-    if (long_.size() > few) long_.clear();
+    if (long_.size() > most_long_rows) long_.clear();
     auto next_long = long_.begin();
     for (const int row : rows) {
         if (next_long != long_.end() && next_long->row == row) {

@@ -30,13 +30,13 @@ double unit_of(std::int64_t count, const double* a)
 
 void log_vector(double largest, std::span<const double> shown)
 {
-    constexpr std::size_t most = 13;        // at each end of a long one
+    constexpr std::size_t shown_at_each_end = 13; // at each end of a long one
     log::status("Inf_Norm of Vector %e", largest);
     log::status("(");
     for (std::size_t i = 0; i < shown.size(); ++i) {
-        if (shown.size() > 2 * most && i == most) {
+        if (shown.size() > 2 * shown_at_each_end && i == shown_at_each_end) {
             log::status(" ... ");
-            i = shown.size() - most;
+            i = shown.size() - shown_at_each_end;
         }
         log::status("%15.8f ", shown[i]);
     }

@@ -38,7 +38,7 @@ template <class T> struct Operator {
           multiply_transposed(std::move(transposed)) {}
 
     Product multiply;               // y := A x
-    std::function<T(std::span<const T> x, std::span<T> y)> multiply_and_dot;    // the same; returns x·y
+    std::function<T(std::span<const T> x, std::span<T> y)> multiply_and_dot;    // y := A x; returns x·y
     Product multiply_transposed;    // y := Aᵀ x; QMR alone needs it
 };
 
@@ -90,7 +90,7 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
 /// For any matrix; the preconditioner stands on the left.
 template <class T> Outcome solve_gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options);
 
-/// The same in memory that is kept for the next time.
+/// GMRES in memory that is kept for the next time.
 template <class T> struct GmresRoom {
     std::vector<std::vector<T>> basis;
     std::vector<T> r, w, trial;
@@ -107,7 +107,7 @@ template <class T> Outcome solve_qmr(const Operator<T>& A, std::span<T> x, std::
 /// Conjugate gradients for symmetric positive definite matrices and preconditioners. Makes one step less than the options allow.
 template <class T> Outcome solve_pcg(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options);
 
-/// The same, but all steps that the options allow are made, and 0 for a first guess that will do.
+/// PCG that makes all steps that the options allow, and 0 for a first guess that will do.
 template <class T> Outcome solve_pcg2(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options);
 
 /// For symmetric matrices with a positive definite preconditioner. Both start from zero. minres refuses what isn't symmetric.

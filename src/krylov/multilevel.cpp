@@ -139,7 +139,7 @@ template <class T> bool Multilevel<T>::finish(const Entries<T>& A, bool must)
     return true;
 }
 
-/// The same in a fraction of the time, for matrices that can do without a matching.
+/// finish() in a fraction of the time, for matrices that can do without a matching.
 template <class T> bool Multilevel<T>::finish_unmatched(const Entries<T>& A)
 {
     auto exact = std::make_unique<ExactFactor<T>>(A, threads_, true, ExactFactor<T>::Diagonal::strong);

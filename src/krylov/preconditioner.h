@@ -110,7 +110,7 @@ using OwnedPreconditioner = std::unique_ptr<precon, ReleasePreconditioner>;
 /// A new object of the class with this name, for use inside: it calls no exported function, and its set-up throws when it fails.
 OwnedPreconditioner new_preconditioner(const char* class_name);
 
-/// The same for a matrix.
+/// A matrix as a record that refers to its entries.
 template <class T> smat view(const Entries<T>& A)
 {
     smat record{};

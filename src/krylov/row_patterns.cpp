@@ -70,7 +70,7 @@ void PowerPatterns::expand(int row, int first, std::size_t most)
     keep_columns_before(row);
 }
 
-/// Of the columns that are reached. Those behind the diagonal may lead to further ones, but don't get into the row.
+/// How many of the columns that are reached get into the row. Those behind the diagonal may lead to further ones, but don't get into the row.
 std::size_t PowerPatterns::count_before(int row) const
 {
     return std::size_t(std::ranges::count_if(columns_, [=](int column) { return column < row; }));
@@ -83,7 +83,7 @@ void PowerPatterns::keep_columns_before(int row)
     std::sort(columns_.begin(), columns_.end());
 }
 
-/// The same with few entries of long neighbours, which each lead nearly everywhere: only the largest values are wanted. False: they
+/// expand() with few entries of long neighbours, which each lead nearly everywhere: only the largest values are wanted. False: they
 /// could not be found in this way, and there are no columns yet.
 bool PowerPatterns::expand_by_largest(int row, std::size_t most)
 {
@@ -155,7 +155,7 @@ double PowerPatterns::find_candidates(int row, std::size_t depth)
     return others;
 }
 
-/// Those in columns before `end`, which grows from call to call.
+/// The largest entries in columns before `end`, which grows from call to call.
 const PowerPatterns::LargestEntries& PowerPatterns::largest_of(int row, int end)
 {
     LargestEntries& largest = largest_.try_emplace(row, LargestEntries{{}, 0, A_.rows.first(row)}).first->second;

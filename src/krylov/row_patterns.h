@@ -37,7 +37,7 @@ public:
     std::span<const int> find(int row, int first);
 
 private:
-    /// Of a long row, its largest entries in the columns that are eliminated.
+    /// The largest entries of a long row, in the columns that are eliminated.
     struct LargestEntries {
         std::vector<int> entry;                     // the largest one first
         double others = 0;                          // no other one is larger

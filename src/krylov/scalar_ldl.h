@@ -32,7 +32,7 @@ public:
 
     void apply(const vec& x, vec& y) const;             // y := (L D Lᵀ)⁻¹ x
 
-    // The same in two steps that do the rest of a step of conjugate gradients on the way.
+    // apply() in two steps that do the rest of a step of conjugate gradients on the way.
 
     struct Lengths { double square, preconditioned; };
     /// r := r - α q, y := L⁻¹ r. Returns r·r and r·(L D Lᵀ)⁻¹ r.

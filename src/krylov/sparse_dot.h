@@ -27,7 +27,7 @@ inline std::array<T, width> sparse_dot(const V* l, const Place* place, int size,
 typedef double Pair __attribute__((vector_size(16)));
 typedef double StoredPair __attribute__((vector_size(16), aligned(8), may_alias));
 
-/// The same for complex values. Both parts of l multiply both parts of x; what belongs together is put together once, at the end.
+/// sparse_dot() for complex values. Both parts of l multiply both parts of x; what belongs together is put together once, at the end.
 template <std::size_t width, class V, class Place>
 inline std::array<Complex, width> sparse_dot(const V* l, const Place* place, int size, const Complex* x)
 {

@@ -15,7 +15,7 @@ bool is_spatial(const Pattern& graph);
 /// Neighbours together: a reverse Cuthill–McKee order.
 std::vector<int> order_by_levels(const Pattern& graph);
 
-/// The same in less time and hardly as well: in the order in which a search finds them.
+/// Neighbours together in less time and hardly as well: in the order in which a search finds them.
 std::vector<int> order_by_search(const Pattern& graph);
 
 } // namespace vx

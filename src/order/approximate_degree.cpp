@@ -23,10 +23,10 @@ int is_positive(int x) { return int(unsigned(-x) >> 31); }
 /// Enough for the lists and a new element, and so much more that gaps seldom need to be closed.
 std::size_t space_for(const Pattern& graph)
 {
-    constexpr std::int64_t most = std::numeric_limits<int>::max();
+    constexpr std::int64_t largest_int = std::numeric_limits<int>::max();
     const std::int64_t least = std::int64_t(graph.entries()) + graph.n + 1;
-    if (least > most) throw Failure(ErrorClass::ordering, 0, "too large for minimum degree");
-    return std::min(least + graph.entries(), most);
+    if (least > largest_int) throw Failure(ErrorClass::ordering, 0, "too large for minimum degree");
+    return std::min(least + graph.entries(), largest_int);
 }
 
 /// The graph while it is eliminated. A pivot becomes an element, which stands for the clique of the vertices around it:
@@ -243,7 +243,7 @@ void Elimination::tidy_members(int p)
 /// without anything outside p are absorbed, also where the pivot didn't know them.
 int Elimination::tidy(int i, int p)
 {
-    constexpr int many = 16, very_many = 32;    // so many neighbours mostly stay, which branches guess well, and then one for four
+    constexpr int long_list = 16, very_long = 32; // so many neighbours mostly stay, which branches guess well, and then one for four
     const int tag = tag_, *const weights = weight_.data();
     Size* const sizes = size_.data();
     List& list = list_[i];
@@ -264,7 +264,7 @@ int Elimination::tidy(int i, int p)
     }
     const int elements = int(to - begin);
     const auto likely_keep = [&](int u, int weight) { if (weight > 0) degree += weight, hash += unsigned(u), *to++ = u; };
-    for (int fours = end - from > very_many ? int(end - from) / 4 : 0; fours > 0; --fours, from += 4) {
+    for (int fours = end - from > very_long ? int(end - from) / 4 : 0; fours > 0; --fours, from += 4) {
         const std::array<int, 4> u = {from[0], from[1], from[2], from[3]};
         const std::array<int, 4> weight = {weights[u[0]], weights[u[1]], weights[u[2]], weights[u[3]]};
         if (weight[0] > 0 && weight[1] > 0 && weight[2] > 0 && weight[3] > 0) {
@@ -275,7 +275,7 @@ int Elimination::tidy(int i, int p)
             for (int k = 0; k < 4; ++k) likely_keep(u[k], weight[k]);
         }
     }
-    if (end - from > many)
+    if (end - from > long_list)
         for (; from != end; ++from) likely_keep(*from, weights[*from]);
     for (; from != end; ++from) keep(*from, positive(weights[*from]));
     if (to == begin) {

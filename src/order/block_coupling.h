@@ -13,7 +13,7 @@ namespace vx {
 /// To the first block that has a row with an entry above `strong` in the variable's column.
 template <class T> std::vector<int> strongly_coupled(const Entries<T>& A, std::span<const unsigned> sizes, double strong);
 
-/// Of three blocks. A variable leaves block 1 or 2 for the one before when its row or its column in block 1 has a sum above
+/// For three blocks. A variable leaves block 1 or 2 for the one before when its row or its column in block 1 has a sum above
 /// `coupled`, and what couples it to block 2, less `weight` times what couples it to the others, is above `margin`.
 struct CouplingRule { double coupled, margin, weight; };
 template <class T>

@@ -65,7 +65,7 @@ DiagonalBlocks diagonal_blocks(const Rows rows, std::span<const int> row_of)
 
 bool has_one_way_entries(const Rows& rows, std::span<const int> row_of)
 {
-    constexpr int looked_at = 50, of_each = 8, few = 50;
+    constexpr int looked_at = 50, of_each = 8, one_in = 50;
     const auto has = [&](int i, int j) {
         const int row = row_of.empty() ? i : row_of[i];
         return std::binary_search(rows.index + rows.first(row), rows.index + rows.end(row), j + rows.base);
@@ -75,17 +75,17 @@ bool has_one_way_entries(const Rows& rows, std::span<const int> row_of)
         if (!has(i, i)) return true;
         const int row = row_of.empty() ? i : row_of[i], step = (rows.end(row) - rows.first(row)) / of_each + 1;
         for (int p = rows.first(row); p < rows.end(row); p += step, ++seen) one_way += !has(rows.column(p), i);
-        if (one_way * few > looked_at * of_each) return true;               // however many are seen
+        if (one_way * one_in > looked_at * of_each) return true;            // however many are seen
     }
-    return one_way * few > seen;
+    return one_way * one_in > seen;
 }
 
 DiagonalBlocks separable_blocks(const Rows& rows, std::span<const int> row_of)
 {
-    constexpr int some = 5;                             // blocks but the largest have at least one equation in so many
+    constexpr int one_in = 5;                           // blocks but the largest have at least one equation in so many
     if (rows.n == 0 || !has_one_way_entries(rows, row_of)) return {};
     DiagonalBlocks blocks = diagonal_blocks(rows, row_of);
-    return (rows.n - *std::ranges::max_element(blocks.size)) * std::int64_t(some) >= rows.n ? std::move(blocks) : DiagonalBlocks();
+    return (rows.n - *std::ranges::max_element(blocks.size)) * std::int64_t(one_in) >= rows.n ? std::move(blocks) : DiagonalBlocks();
 }
 
 BlockParts arrange_in_parts(const Rows& rows, std::span<const int> row_of, DiagonalBlocks& found)

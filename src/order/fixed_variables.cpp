@@ -4,7 +4,7 @@ namespace vx {
 
 std::vector<int> fixed_variables(const Rows& upper, const Pattern& graph)
 {
-    constexpr int some = 20;                            // at least one equation in so many has to be such a constraint
+    constexpr int one_in = 20;                          // at least one equation in so many has to be such a constraint
     const int *const start = graph.start.data(), *const index = graph.index.data();
     const auto may_fix = [&](int i) {
         for (int p = upper.first(i), end = upper.end(i); p < end; ++p)
@@ -28,7 +28,7 @@ std::vector<int> fixed_variables(const Rows& upper, const Pattern& graph)
         for (int p = start[*variable]; p < start[*variable + 1]; ++p)
             if (const int i = index[p]; unknown[i] > 0 && --unknown[i] == 1 && may_fix(i)) constraints.push_back(i);
     }
-    return pairs.size() / 2 * some < std::size_t(graph.n) ? std::vector<int>() : pairs;
+    return pairs.size() / 2 * one_in < std::size_t(graph.n) ? std::vector<int>() : pairs;
 }
 
 } // namespace vx

@@ -28,7 +28,7 @@ bool has_many_equal_vertices(const Pattern& graph);
 /// One vertex a group, joined when any of their members are. Vertices without a group are left out.
 Pattern quotient(const Pattern& graph, const Groups& groups);
 
-/// The same for groups of equal vertices, in less time.
+/// quotient() for groups of equal vertices, in less time.
 Pattern merged(const Pattern& graph, const Groups& equal);
 
 /// The order of the vertices from the order of their groups.

@@ -17,7 +17,7 @@ struct Split {
 /// taken has an entry in its column. Both groups keep index order.
 Split independent_set(const Rows& rows, std::span<const int> order = {});
 
-/// The same with blocks of up to `most` rows, which grow around their first row along entries of the matrix. Rows that a finished
+/// Such a set of blocks of up to `most` rows, which grow around their first row along entries of the matrix. Rows that a finished
 /// block has entries for are out of the set. Of a matrix with a symmetric pattern no two blocks are joined.
 Split independent_blocks(const Rows& rows, int most);
 

@@ -67,8 +67,8 @@ namespace {
 /// Vertices of lower degree first, the others as they are. There are few of them, as a rule.
 void sort_by_degree(int* first, int* last, const int* degree)
 {
-    constexpr int few = 16;
-    if (last - first > few) return std::stable_sort(first, last, [=](int u, int v) { return degree[u] < degree[v]; });
+    constexpr int most_to_insert = 16;
+    if (last - first > most_to_insert) return std::stable_sort(first, last, [=](int u, int v) { return degree[u] < degree[v]; });
     for (int* next = first; next < last; ++next) {
         const int v = *next;
         int* place = next;
@@ -77,7 +77,7 @@ void sort_by_degree(int* first, int* last, const int* degree)
     }
 }
 
-/// The same with known degrees.
+/// reverse_cuthill_mckee() with known degrees.
 int order_from(const OpenGraph& graph, int root, const int* degree, int* order)
 {
     int size = 0;

@@ -31,8 +31,8 @@ int find_degrees(const OpenGraph& graph, int root, int* degree, int* vertices);
 /// Reverse Cuthill–McKee order of the root's component, which is closed by it. Leaves the degrees behind.
 int reverse_cuthill_mckee(const OpenGraph& graph, int root, int* degree, int* order);
 
-/// The same for a whole graph, component by component. open and level_start are work space, the latter with one place more than the
-/// graph has vertices.
+/// The reverse Cuthill–McKee order of a whole graph, component by component. open and level_start are work space, the latter with one place
+/// more than the graph has vertices.
 void reverse_cuthill_mckee(const Rows& edges, int* order, int* open, int* level_start);
 
 /// A separator of the root's component, which is closed by it: the part of a middle level that touches the next one, or all of a

@@ -408,11 +408,11 @@ Matching match_columns(const Weights& weights)
     return matching;
 }
 
-/// Those of an auction can be far apart, and the scaling with them.
+/// The prices of an auction can be far apart, and the scaling with them.
 bool has_moderate_prices(const Matching& matching)
 {
-    constexpr double most = 50;
-    const auto is_moderate = [](double price) { return std::abs(price) < most; };
+    constexpr double largest_price = 50;
+    const auto is_moderate = [](double price) { return std::abs(price) < largest_price; };
     return std::ranges::all_of(matching.row_log, is_moderate) && std::ranges::all_of(matching.column_log, is_moderate);
 }
 
@@ -449,8 +449,8 @@ Matching match(const Weights& weights)
     Matching matching = without_matches(weights.rows(), weights.columns);
     Assignment assignment(weights, matching);
     if (assignment.begin((two_ways ? entries / 4 : entries) + 10000)) return matching;
-    constexpr int few = 20;                             // rows in so many that are left
-    const bool nearly_done = std::ranges::count(matching.row_of, -1) * few <= weights.rows();
+    constexpr int one_in = 20;                          // rows in so many that are left
+    const bool nearly_done = std::ranges::count(matching.row_of, -1) * one_in <= weights.rows();
     if (nearly_done) {
         if (!assignment.finish(patience * entries)) return match_roughly(weights);
         if (!two_ways || has_moderate_prices(matching)) return matching;
@@ -476,13 +476,13 @@ Matching scaling_from(Matching matching, std::span<const double> lowered_by)
     return matching;
 }
 
-/// Of positive numbers, with an error of a few units in the last place. Much quicker than one call for each.
+/// Takes positive numbers, with an error of a few units in the last place. Much quicker than one call for each.
 VECTORIZED void take_logarithms(double* x, std::int64_t count)
 {
-    constexpr double tiny = 0x1p-1022, lift = 0x1p54, shifter = 0x1p52;
+    constexpr double least_normal = 0x1p-1022, lift = 0x1p54, shifter = 0x1p52;
     constexpr std::uint64_t root_half = 0x3fe6a09e667f3bcd;             // the bits of sqrt(0.5)
     for (std::int64_t k = 0; k < count; ++k) {
-        const bool subnormal = x[k] < tiny;
+        const bool subnormal = x[k] < least_normal;
         const auto bits = std::bit_cast<std::uint64_t>(subnormal ? x[k] * lift : x[k]);
         // x = 2^exponent · m with sqrt(0.5) <= m < sqrt(2), and log m is twice the area tangent of (m - 1) / (m + 1).
         const std::uint64_t biased = (bits - root_half + (std::uint64_t(2048) << 52)) >> 52;
@@ -524,7 +524,7 @@ Weights collect_weights(const Matrix& matrix, int source_rows, int rows, int col
     return result;
 }
 
-/// The same for the first rows and columns of a matrix whose entries are stored in the order that is wanted.
+/// The weights of the first rows and columns of a matrix whose entries are stored in the order that is wanted.
 Weights copy_weights(const Matrix& matrix, int rows, int columns)
 {
     const Rows source = matrix.rows;

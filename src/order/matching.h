@@ -32,7 +32,7 @@ struct Matching {
 /// have no entry.
 Weights log_magnitudes(const Matrix& matrix, int leading, int threads);
 
-/// The same for what is stored of a matrix that need not be square.
+/// The logarithms of what is stored of a matrix that need not be square.
 Weights log_stored(const Matrix& matrix, int columns);
 
 /// Weights as they are given.
@@ -56,7 +56,7 @@ std::vector<int> exchanged(const Matching& constraints, int equations);
 /// The permutation of a square matrix that has the largest product on the diagonal.
 Matching find_diagonal(Weights weights);
 
-/// The same, mostly much sooner, for entries that lead from each block of equations to itself and to blocks with lower numbers.
+/// That permutation, mostly much sooner, for entries that lead from each block of equations to itself and to blocks with lower numbers.
 Matching find_diagonal(Weights weights, std::span<const int> block);
 
 /// Scaling factors that would take numbers to the end of their range are worse than none: all become 1 and the answer is false. Rows

@@ -31,12 +31,12 @@ void check(int status)
 /// METIS would say on standard output what it does not accept.
 void check_options(const MetisOptions& options)
 {
-    constexpr int most = std::numeric_limits<int>::max();
+    constexpr int largest_int = std::numeric_limits<int>::max();
     constexpr struct { int option, low, high; } accepted[] = {
         {METIS_OPTION_OBJTYPE, METIS_OBJTYPE_NODE, METIS_OBJTYPE_NODE}, {METIS_OPTION_CTYPE, METIS_CTYPE_RM, METIS_CTYPE_SHEM},
         {METIS_OPTION_IPTYPE, METIS_IPTYPE_EDGE, METIS_IPTYPE_NODE},    {METIS_OPTION_RTYPE, METIS_RTYPE_SEP2SIDED, METIS_RTYPE_SEP1SIDED},
-        {METIS_OPTION_NSEPS, 1, most},                                  {METIS_OPTION_NITER, 1, most},
-        {METIS_OPTION_UFACTOR, 1, most},                                {METIS_OPTION_CCORDER, 0, 1},
+        {METIS_OPTION_NSEPS, 1, largest_int},                           {METIS_OPTION_NITER, 1, largest_int},
+        {METIS_OPTION_UFACTOR, 1, largest_int},                         {METIS_OPTION_CCORDER, 0, 1},
     };
     for (const auto& a : accepted)
         if (const int value = options[a.option]; value != -1 && (value < a.low || value > a.high)) check(METIS_ERROR_INPUT);

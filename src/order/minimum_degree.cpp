@@ -269,7 +269,7 @@ void QuotientGraph::leave_space(std::size_t entries)
     pool_ = std::move(packed);
 }
 
-/// Of the changed vertices of a new element. Its own weight counts for all of them.
+/// Renews the degrees of the vertices of a new element. Its own weight counts for all of them.
 void QuotientGraph::renew_degrees(int element)
 {
     const std::int64_t members = tag_ + length_[element] + 1;       // above every mark that is set here

@@ -58,12 +58,12 @@ double steps_an_entry(const Pattern& graph, double longest)
 /// once.
 double longest_to_eliminate(const Pattern& graph, double most)
 {
-    constexpr double bearable = 1500, few = 0.05;           // see bench/solve on matrices with some long rows
-    if (longest_row(graph) <= bearable) return most;
-    while (steps_an_entry(graph, most) > bearable) {
+    constexpr double most_steps = 1500, largest_share = 0.05; // see bench/solve on matrices with some long rows
+    if (longest_row(graph) <= most_steps) return most;
+    while (steps_an_entry(graph, most) > most_steps) {
         int waiting = 0;
         for (int v = 0; v < graph.n; ++v) waiting += graph.start[v + 1] - graph.start[v] > most / 2;
-        if (waiting > few * graph.n) break;
+        if (waiting > largest_share * graph.n) break;
         most /= 2;
     }
     return most;

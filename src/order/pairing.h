@@ -13,7 +13,7 @@ namespace vx {
 /// Returns for each equation its partner or itself.
 std::vector<int> find_pairs(const Matrix& matrix, std::span<const int> matched_row);
 
-/// The same from the pattern alone, for saddle point problems with nearly as many constraints as variables, as models of controlled
+/// Pairs from the pattern alone, for saddle point problems with nearly as many constraints as variables, as models of controlled
 /// diffusion have them. There a variable that is eliminated without its constraint nearly always leaves a useless pivot. Empty: no such problem.
 std::vector<int> pair_constraints(const Rows& rows);
 

@@ -22,11 +22,11 @@ namespace {
 /// perhaps, a negligible diagonal one.
 int find_constraints(const Matrix& matrix, int leading)
 {
-    constexpr double negligible = 1e-8;
+    constexpr double largest_missing_diagonal = 1e-8;
     const Rows& rows = matrix.rows;
     for (int i = 0; i < leading; ++i) {
         int k = rows.first(i);
-        while (k < rows.end(i) && (rows.column(k) >= leading || (rows.column(k) == i && magnitude(matrix, k) <= negligible))) ++k;
+        while (k < rows.end(i) && (rows.column(k) >= leading || (rows.column(k) == i && magnitude(matrix, k) <= largest_missing_diagonal))) ++k;
         if (k == rows.end(i)) return i;
     }
     return leading;
@@ -121,7 +121,7 @@ std::shared_ptr<const Scaling> scaling_by_diagonal(const Matrix& matrix, int lea
 /// their signs. diagonal: see find_diagonal_entries().
 bool is_dissipative(const Rows rows, const double* values, std::span<const int> diagonal)
 {
-    constexpr double most = 1 - 1e-4;                   // what the rest of a row may take of its diagonal entry
+    constexpr double largest_share = 1 - 1e-4;          // what the rest of a row may take of its diagonal entry
     std::vector<int> read(rows.n);                      // by row: up to where earlier ones have met their mirror images
     std::vector<double> taken(rows.n);
     for (int i = 0; i < rows.n; ++i) read[i] = rows.first(i);
@@ -137,7 +137,7 @@ bool is_dissipative(const Rows rows, const double* values, std::span<const int> 
             sum += shared;
             taken[j] += shared;
         }
-        if (!(sum < most * std::abs(own))) return false;
+        if (!(sum < largest_share * std::abs(own))) return false;
     }
     return true;
 }
@@ -191,7 +191,7 @@ void share_evenly(Matching& matching)
 /// Returns whether anything was added.
 bool favour_diagonal(Weights& weights)
 {
-    constexpr double small = 3 * std::numbers::ln2;         // an eighth of the largest one in the row
+    constexpr double log_of_8 = 3 * std::numbers::ln2;      // an eighth of the largest one in the row
     std::vector<double*> diagonal(weights.rows());
     const int most_others = weights.rows() - int(weights.rows() * std::int64_t(3) / 4);
     int count = 0;
@@ -203,7 +203,7 @@ bool favour_diagonal(Weights& weights)
             if (weights.column[k] == i) own = &weights.weight[k];
         }
         diagonal[count] = own;                              // no branch, which would often be guessed wrongly
-        count += own && *own >= largest - small;
+        count += own && *own >= largest - log_of_8;
     }
     if (weights.rows() - count > most_others) return false;
     diagonal.resize(count);
@@ -287,9 +287,9 @@ bool equalize(const Matrix& matrix, int leading, std::vector<double>& factor)
 /// Factors for both sides of the leading block, whose largest entry in each row becomes about 1. Empty: they don't come that far.
 std::vector<double> equalized(const Matrix& matrix, int leading)
 {
-    constexpr int most = 12;                            // each halves the exponents
+    constexpr int most_passes = 12;                     // each halves the exponents
     std::vector<double> factor(matrix.rows.n, 1);
-    for (int pass = 0; pass < most; ++pass)
+    for (int pass = 0; pass < most_passes; ++pass)
         if (!equalize(matrix, leading, factor)) return factor;
     return {};
 }
@@ -298,11 +298,11 @@ std::vector<double> equalized(const Matrix& matrix, int leading)
 /// would pass for a pivot, and solutions would grow until they explain it.
 std::shared_ptr<const Scaling> without_noise(std::shared_ptr<const Scaling> scaling, const Matrix& matrix, int leading)
 {
-    constexpr double most = 1e8;                        // the square of such a factor makes 1 of what is less than a rounding error
+    constexpr double largest_ratio = 1e8;               // the square of such a factor makes 1 of what is less than a rounding error
     const auto [least, largest] = std::ranges::minmax(scaling->row);
-    if (largest <= most * least) return scaling;
+    if (largest <= largest_ratio * least) return scaling;
     const std::vector<double> plain = equalized(matrix, leading);
-    const auto is_noise = [](double factor, double plain) { return factor > most * plain; };
+    const auto is_noise = [](double factor, double plain) { return factor > largest_ratio * plain; };
     const bool noise = !plain.empty() && !std::ranges::equal(scaling->row, plain, std::not_fn(is_noise));
     return noise ? scaling_by(plain, plain) : scaling;
 }

@@ -18,14 +18,14 @@ int reach(const Rows& rows);
 /// y := A x for a square matrix. Returns x·y, which takes hardly more time. reach: no entry lies further behind the diagonal.
 template <class T> T multiply_and_dot(const Entries<T>& A, std::span<const T> x, std::span<T> y, int reach);
 
-/// The same as multiply() with the transposed matrix.
+/// multiply() with the transposed matrix.
 template <class T> void multiply_transposed(const Entries<T>& A, std::span<const T> x, std::span<T> y, double alpha = 1, double beta = 0);
 
 template <class T> Sparse<T> copy(const Entries<T>& A);
-/// Of a square matrix whose rows may have any order and count from 1.
+/// Copies a square matrix whose rows may have any order and count from 1.
 template <class T> Sparse<T> sorted_copy(const Rows& rows, bool triangle, const T* values);
-/// Of a square matrix that may have several entries in one place, which are added up, in any order; in a triangle those below the diagonal count as
-/// their mirror images.
+/// Copies a square matrix that may have several entries in one place, which are added up, in any order; in a triangle those below the diagonal
+/// count as their mirror images.
 template <class T> Sparse<T> tidied(const Entries<T>& A);
 template <class T> Sparse<T> transposed(const Entries<T>& A);
 
@@ -50,7 +50,7 @@ template <class T> Sparse<T> permuted(const Entries<T>& A, std::span<const int> 
 /// A B, for whole matrices. Places where sums cancel stay.
 template <class T> Sparse<T> product(const Entries<T>& A, const Entries<T>& B);
 
-// The same in two steps, for who provides the memory: where each row begins, then columns and values.
+// A B in two steps, for who provides the memory: where each row begins, then columns and values.
 std::vector<int> product_starts(const Rows& A, const Rows& B, int columns);
 template <class T> void fill_product(const Entries<T>& A, const Entries<T>& B, const std::vector<int>& start, int* column, T* value);
 

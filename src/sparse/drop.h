@@ -36,13 +36,13 @@ template <class T, class Keep> int retain(const Editable<T>& A, Keep&& keep)
 
 // Small entries beside the diagonal go. These are there for double and Complex and return how many entries are left.
 
-/// Those with |a(i,j)| <= t.
+/// Drops entries with |a(i,j)| <= t.
 template <class T> int drop_up_to(const Editable<T>& A, double t);
 
-/// Those with |a(i,j)|² < t |a(i,i)| |a(j,j)|. With `compensate` the diagonal of their row takes them in, so that row sums stay.
+/// Drops entries with |a(i,j)|² < t |a(i,i)| |a(j,j)|. With `compensate` the diagonal of their row takes them in, so that row sums stay.
 template <class T> int drop_against_diagonal(const Editable<T>& A, double t, bool compensate);
 
-/// The same for a matrix of our own, whose diagonal stays as it is.
+/// Drops such entries of a matrix that owns them; its diagonal stays as it is.
 template <class T> void drop_against_diagonal(Sparse<T>& A, double t)
 {
     const int left = drop_against_diagonal(Editable<T>{A.rows(), A.start.data(), A.column.data(), A.value.data()}, t, false);
@@ -50,7 +50,7 @@ template <class T> void drop_against_diagonal(Sparse<T>& A, double t)
     A.value.resize(left);
 }
 
-/// The same for the upper triangle of a symmetric matrix; the diagonal changes so that A w stays. Nothing is dropped where w is 0.
+/// Drops such entries of a symmetric matrix, from its upper triangle; the diagonal changes so that A w stays. Nothing is dropped where w is 0.
 template <class T> int drop_keeping_product(const Editable<T>& A, double t, std::span<const T> w);
 
 } // namespace vx

@@ -28,7 +28,7 @@ template <class T> struct Entries {
     }
 };
 
-/// The same, of our own.
+/// A matrix that owns its entries.
 template <class T> struct Sparse {
     int columns = 0;
     bool triangle = false;

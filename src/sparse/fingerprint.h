@@ -14,10 +14,10 @@ namespace vx {
 /// What is worked on at a time, so that it is still in the cache for another look.
 inline constexpr std::size_t piece_bytes = std::size_t(1) << 20;
 
-/// Of an array whose size is a multiple of 4 bytes. also(k): another look at its piece k, by any thread.
+/// The number of an array whose size is a multiple of 4 bytes. also(k): another look at its piece k, by any thread.
 std::uint64_t digest(const void* data, std::size_t bytes, const std::function<void(std::size_t)>& also = {});
 
-/// Of the pattern of a matrix.
+/// The numbers of the pattern of a matrix.
 class PatternPrint {
 public:
     PatternPrint() = default;

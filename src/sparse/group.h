@@ -61,7 +61,7 @@ void deal_by_key(std::vector<Index>& start, int keys, int chunks, const Deal& de
     for_each_on_team(chunks, chunks, [&](int c) { deal(c, next(c), store); });
 }
 
-/// The same where produce(chunk, emit) calls emit(key, item...).
+/// deal_by_key() where produce(chunk, emit) calls emit(key, item...).
 template <class Index, class Produce, class Allocate, class Store>
 void group_by_key(std::vector<Index>& start, int keys, int chunks, const Produce& produce, const Allocate& allocate,
                   const Store& store)
@@ -72,7 +72,7 @@ void group_by_key(std::vector<Index>& start, int keys, int chunks, const Produce
     deal_by_key(start, keys, chunks, deal, allocate, store);
 }
 
-/// The same for a list: key(item) tells the key. Returns where each key begins.
+/// Groups a list: key(item) tells the key. Returns where each key begins.
 template <class Item, class Key> std::vector<int> distribute(int keys, const std::vector<Item>& from, std::vector<Item>& to, Key&& key)
 {
     std::vector<int> start(keys + 1);

@@ -74,13 +74,13 @@ template <class T> struct Row {
     /// Leaves parts of up to 40 entries as they are.
     void sort_roughly(int first, int last)
     {
-        constexpr int enough = 40;
+        constexpr int shortest_to_split = 40;
         for (;;) {
             const int i = partition(first, last);
             Range small{first, i - 1}, large{i + 1, last};
             if (small.last - small.first > large.last - large.first) std::swap(small, large);
-            if (small.last - small.first >= enough) sort_roughly(small.first, small.last);
-            if (large.last - large.first < enough) return;
+            if (small.last - small.first >= shortest_to_split) sort_roughly(small.first, small.last);
+            if (large.last - large.first < shortest_to_split) return;
             first = large.first;
             last = large.last;
         }

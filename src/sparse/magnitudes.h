@@ -8,7 +8,7 @@ namespace vx {
 /// The largest ones first.
 template <class T> void sort_by_magnitude(int n, int* index, T* value);
 
-/// Those with the k largest moduli first, for k between 0 and n.
+/// The k largest ones first, in any order, for k between 0 and n.
 template <class T> void split_by_magnitude(int n, int* index, T* value, int k);
 
 } // namespace vx

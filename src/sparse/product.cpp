@@ -169,7 +169,7 @@ template <class T> struct Place {
     double* sizes;
 };
 
-/// The same while a function fills it. Measured sums tell how large the residual is.
+/// A Place while a function fills it. Measured sums tell how large the residual is.
 template <class T, int Width, bool measured> class Target {
 public:
     using Sums = Sum<T, measured>;
@@ -203,7 +203,7 @@ public:
     }
 
 #ifdef FOR_PROCESSOR
-    /// The same for four rows of one column, the sums being spread over vectors.
+    /// set() for four rows of one column, the sums being spread over vectors.
     INLINE void set_four(int row, const Four* sums, const Four* sizes)
     {
         const FourValues<T> sum = FourValues<T>::sums(sums), b = b_ ? FourValues<T>::load(b_ + row) : FourValues<T>{}, r = b_ ? b - sum : sum;
@@ -269,7 +269,7 @@ INLINE Four products(const Complex* values, const int* column, const Complex* x,
     return reinterpret_cast<Four>(reinterpret_cast<FourBits>(p) & kept);
 }
 
-/// The same for one column: first a few entries of every row, then the rest of the rows that have more. So little depends on how long a
+/// The sums of one column: first a few entries of every row, then the rest of the rows that have more. So little depends on how long a
 /// row is, which processors foresee badly when rows are short.
 template <class F, int at_once, class T = typename F::Value>
 FOR_PROCESSOR("x86-64-v3") void gather_at_once(const Matrix& matrix, int first, int end, const T* x, const Place<T>& place)
@@ -321,7 +321,7 @@ FOR_PROCESSOR("x86-64-v3") void gather_at_once(const Matrix& matrix, int first, 
     }
 }
 
-/// The same for long rows, whose ends hardly count: one after the other.
+/// The sums of long rows, whose ends hardly count: one after the other.
 template <class F, class T = typename F::Value>
 FOR_PROCESSOR("x86-64-v3") void gather_long(const Matrix& matrix, int first, int end, const T* x, const Place<T>& place)
 {

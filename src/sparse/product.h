@@ -40,7 +40,7 @@ public:
     /// r := b - op(A) · x. r may be b.
     void residual(int columns, const double* x, const double* b, double* r) { apply(columns, x, b, r); }
 
-    /// The same, and how well each column fits, for hardly more time. sizes: null or gets |b| + |A|·|x|, n real numbers a column.
+    /// The residual, and how well each column fits, for hardly more time. sizes: null or gets |b| + |A|·|x|, n real numbers a column.
     void residual(int columns, const double* x, const double* b, double* r, Fit* fits, double* sizes = nullptr)
     {
         std::fill_n(fits, columns, Fit());

@@ -42,7 +42,7 @@ int row_of(const Rows& rows, std::int64_t entry)
     return int(std::upper_bound(rows.start, rows.start + rows.n, entry + rows.base) - rows.start) - 1;
 }
 
-/// The same for real values among the entries first .. end-1.
+/// The largest modulus beside the diagonal of real values, among the entries first .. end-1.
 double largest_beside_diagonal(const Rows& rows, const double* values, std::int64_t first, std::int64_t end)
 {
     double largest = 0;

@@ -119,7 +119,7 @@ void find_factor(Analysis& a, Pattern graph, Evaluation known)
     find_sources(a);
 }
 
-/// The same where diagonal blocks are factorized apart.
+/// The structure where diagonal blocks are factorized apart.
 void find_structure_of_blocks(Analysis& a, const Rows& rows, DiagonalBlocks blocks, Stopwatch& watch)
 {
     CoupledEquations coupled;

@@ -65,7 +65,7 @@ struct Analysis {
     Plan plan;
     int n = 0;
     int entries = 0;                        // of the caller's matrix
-    PatternPrint pattern;                   // the same
+    PatternPrint pattern;                   // of the caller's matrix
 
     // Equations. Factor position k stands for the caller's column perm[k] and for row row_of(perm[k]).
     std::vector<int> perm;
@@ -89,7 +89,7 @@ struct Analysis {
     std::vector<std::int64_t> row_start;    // supernodes()+1, into row_index
     Buffer<int> row_index;                  // ascending, but for what single equations have in other blocks, and for fixed variables
     std::vector<std::int64_t> lower_start;  // supernodes()+1, positions of the blocks among the values of L
-    std::vector<std::int64_t> upper_start;  // the same for U; all 0 for symmetric types
+    std::vector<std::int64_t> upper_start;  // positions among those of U; all 0 for symmetric types
 
     InputMap input;
     std::vector<std::int64_t> source_start; // supernodes()+1, into sources
@@ -98,7 +98,7 @@ struct Analysis {
     std::vector<Range> domains;             // leaf domains of the dissection, as supernodes; at least one
     double operations = 0;                  // of one factorization
     SolveSchedule solves;                   // how solves go through the tree
-    std::unique_ptr<LateSchedule> late_solves;      // the same for solves that are worth a team when one is not; null: no other way
+    std::unique_ptr<LateSchedule> late_solves;      // for solves that are worth a team when one is not; null: no other way
     std::size_t peak_bytes = 0;             // the most that the analysis held at one time
     struct { double adjacency = 0, ordering = 0, symbolic = 0, structure = 0; } seconds;
 
@@ -140,7 +140,7 @@ struct Analysis {
     std::size_t bytes() const;
 };
 
-/// Those of one supernode, its updates included.
+/// Operations for one supernode, its updates included.
 double operations_of(const Analysis& analysis, int s);
 
 /// Builds the structure for a matrix; its values matter only when rows are matched. With plan.caller_order > 0 or a partial

@@ -62,7 +62,7 @@ public:
         place_if_possible(i);
     }
 
-    /// Those that still wait, because their neighbours are not in this order.
+    /// Places equations that still wait, because their neighbours are not in this order.
     void take_rest(const std::vector<int>& perm)
     {
         for (const int i : perm)

@@ -27,7 +27,7 @@ public:
 
     bool empty() const { return links_.empty(); }
 
-    /// The same order, but that constraints wait for their pivots.
+    /// The ordering, changed so that constraints wait for their pivots.
     Ordering delayed(const Ordering& ordering) const;
 
 private:

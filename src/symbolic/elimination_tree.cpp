@@ -174,7 +174,7 @@ private:
     std::vector<Row> latest_;
 };
 
-/// Those that several threads can go through, as places in the order. None, if they are not most of the tree.
+/// Subtrees that several threads can go through, as places in the order. None, if they are not most of the tree.
 std::vector<Range> ColumnCounter::subtrees() const
 {
     const PartSize size(graph_.n);

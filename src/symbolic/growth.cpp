@@ -51,10 +51,10 @@ template <class T, std::size_t width> struct Candidate {
 
     void see(double now, double before)
     {
-        constexpr double small = 0.5;
+        constexpr double least_size = 0.5;
         sum += now;
         most = std::max(most, now);
-        growing += (now > std::max(2 * before, small)) - (std::max(2 * now, small) < before);
+        growing += (now > std::max(2 * before, least_size)) - (std::max(2 * now, least_size) < before);
     }
 };
 

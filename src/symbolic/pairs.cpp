@@ -31,12 +31,12 @@ Pairs::Pairs(const Matrix& matrix, const Preprocessing& found)
 
 Constraints Pairs::constraints() const
 {
-    constexpr double large = 0.1;
+    constexpr double least_share = 0.1;
     std::vector<double> needs(partner_.size());
     for (int i = 0; i < matrix_.rows.n; ++i) {
         const bool loose = is_loose(i);
         if (diagonal_[i] >= usable && (loose || partner_[i] == i)) continue;
-        needs[i] = loose ? large * between_[i] : std::numeric_limits<double>::quiet_NaN();
+        needs[i] = loose ? least_share * between_[i] : std::numeric_limits<double>::quiet_NaN();
     }
     return Constraints(matrix_, scaling_.get(), needs);
 }

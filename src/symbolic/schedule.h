@@ -26,7 +26,7 @@ struct Schedule {
 /// change of threads takes longer than a small supernode.
 Schedule cut(const std::vector<int>& parent, const std::vector<double>& work, double share, double chain = 0);
 
-/// The same with the subtrees in another order: those of the first part of the tree, of the second one, and so on. All parts have about the
+/// The schedule with its subtrees in another order: those of the first part of the tree, of the second one, and so on. All parts have about the
 /// same work. What stands above the subtrees comes last: threads would wait for each other at the top of every part.
 Schedule part_by_part(const Schedule& schedule, const std::vector<double>& work, int parts);
 

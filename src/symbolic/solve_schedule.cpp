@@ -11,7 +11,7 @@ namespace vx {
 namespace {
 
 // bench/solve -c 1 and -c 32 show what they are worth.
-constexpr std::int64_t small = 50000;       // values of a factor that one thread solves with; 20000 and 120000 do as well
+constexpr std::int64_t most_for_one_thread = 50000; // values of a factor that one thread solves with; 20000 and 120000 do as well
 constexpr int subtree_share = 24;           // a group has at most this part of all values
 constexpr int path_share = 512;             // a path is closed when it has this part of them
 
@@ -167,7 +167,7 @@ SolveSchedule cut(const Analysis& a, std::int64_t most)
     return w;
 }
 
-bool may_be_cut(const Analysis& a) { return a.lower_values() + a.upper_values() >= small && !a.has_gaps() && !a.has_parts(); }
+bool may_be_cut(const Analysis& a) { return a.lower_values() + a.upper_values() >= most_for_one_thread && !a.has_gaps() && !a.has_parts(); }
 
 SolveSchedule one_part(int supernodes) { return schedule_in_turn({0, supernodes}); }
 

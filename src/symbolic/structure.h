@@ -11,7 +11,7 @@ namespace vx {
 /// The rest of analyse() when the pattern is checked and the values have told what they can.
 std::shared_ptr<Analysis> analyse(const Matrix& matrix, const Plan& plan, const Preprocessing& found, int* perm);
 
-// Its steps. Each fills its part of the Analysis from the parts before it.
+// The steps of analyse(). Each fills its part of the Analysis from the parts before it.
 
 // elimination_order.cpp
 
@@ -20,7 +20,7 @@ std::shared_ptr<Analysis> analyse(const Matrix& matrix, const Plan& plan, const 
 /// domains: how many are wanted.
 std::vector<Range> order_equations(Analysis& a, const Pattern& graph, const Pairs& pairs, const int* perm, int domains, Evaluation& known);
 
-/// Those of a matrix that are no diagonal block by themselves. The others need no order, and their structure is that of the matrix.
+/// The equations of a matrix that are no diagonal block by themselves. The others need no order, and their structure is that of the matrix.
 struct CoupledEquations {
     std::vector<int> equation;              // their numbers in the matrix
     Analysis structure;                     // of them alone

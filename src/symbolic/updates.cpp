@@ -39,7 +39,7 @@ void find_sources(Analysis& a)
 
 namespace {
 
-/// Of a supernode itself, without updates and for real numbers. below: its rows there in L and in U.
+/// Operations on a supernode itself, without updates and for real numbers. below: its rows there in L and in U.
 double of_elimination(bool symmetric, std::int64_t width, std::int64_t below)
 {
     const double cube = double(width) * double(width) * double(width);

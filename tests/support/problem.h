@@ -42,7 +42,7 @@ Problem dense(int type, int n, const std::vector<Complex>& values);
 /// The 7-point grid nx × ny × nz with this diagonal and -1 between neighbours.
 Problem grid(int type, int nx, int ny, int nz, double diagonal);
 
-/// The same grid with reproducible random values: neighbours of modulus up to 1, diagonal entries of modulus `diagonal` and,
+/// Such a grid with reproducible random values: neighbours of modulus up to 1, diagonal entries of modulus `diagonal` and,
 /// unless the type is positive definite, with random sign or phase. Fits the type's symmetry.
 Problem random_grid(int type, int nx, int ny, int nz, double diagonal, unsigned seed = 1);
 

@@ -206,7 +206,7 @@ EXPORT bmat* bmat_new_from_smat(smat* A, unsigned block_size)
     return or_end([&] { return new_from_points(*A, block_size); });
 }
 
-/// Of a symmetric matrix the upper triangle alone, as symmetric point matrices are stored.
+/// A symmetric matrix gives the upper triangle alone, as symmetric point matrices are stored.
 EXPORT smat* bmat_to_smat(bmat* B, double threshold)
 {
     return or_end([&] {

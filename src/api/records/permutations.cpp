@@ -256,7 +256,7 @@ EXPORT void ZEMAVXTR_permcycle_free(ZEMAVXTR_permcycle* cycles)
     std::free(cycles);
 }
 
-// The same for the iterative solvers: these end the process without memory, and write to their log.
+// These functions for the iterative solvers, which end the process without memory and write to their log.
 
 EXPORT perm* perm_new(unsigned n) { return or_end(ZEMAVXTR_perm_new(n)); }
 EXPORT perm* perm_new_from(unsigned n, int* array) { return or_end(ZEMAVXTR_perm_new_from(n, array)); }

@@ -187,12 +187,12 @@ EXPORT void smat_reordering_metis51_ddist(const ZEMAVXTR_smat* A, ZEMAVXTR_perm*
 
 EXPORT unsigned ZEMAVXTR_smat_guess_constraint_size(const ZEMAVXTR_smat* A)
 {
-    constexpr double negligible = 1e-8;
+    constexpr double largest_missing_diagonal = 1e-8;
     vx::require_values(*A);
     for (unsigned i = 0; i + 1 < A->m; ++i) {
         unsigned k = A->ia[i];
         while (k < A->ia[i + 1] && A->ja[k] < i) ++k;
-        if (k + 1 == A->ia[i + 1] && vx::modulus(*A, k) <= negligible) return A->m - i;
+        if (k + 1 == A->ia[i + 1] && vx::modulus(*A, k) <= largest_missing_diagonal) return A->m - i;
     }
     return 0;
 }

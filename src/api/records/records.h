@@ -37,7 +37,7 @@ template <class Work> auto or_end(Work&& work) noexcept -> decltype(work())
     }
 }
 
-/// The same for a record that is NULL without memory.
+/// Ends the process for a record that is NULL without memory.
 template <class Record> Record* or_end(Record* made)
 {
     if (!made) end_without_memory();
@@ -62,7 +62,7 @@ inline void require_room(const vec* dst, std::size_t n) { DEMAND(std::max(dst->n
 
 /// The result vector of a function: the caller's, or a new one with zeros. Without memory the process ends.
 vec* result_or_new(vec* result, std::size_t n, bool is_complex);
-/// The same with the entries of x, for which there must be room. A complex vector does not fit into a real one, which stays as it is.
+/// The result vector with the entries of x, for which there must be room. A complex vector does not fit into a real one, which stays as it is.
 vec* copy_to(vec* result, const vec& x);
 
 /// Row starts of 0, and no arrays for entries.

@@ -35,7 +35,7 @@ Groups pivots_at(const bitvec* singles, unsigned n);
 /// Pivots of one and two rows from a matching: p gets the position of each row, those of a pivot side by side, scale the factors
 /// that the matching gives to rows and columns alike, singles the positions of pivots of one row.
 void pair_pivots(smat* A, perm* p, vec* scale, Match match, bitvec* singles);
-/// The same; then an ordering puts the pivots in another order. singles still tells the positions before that.
+/// pair_pivots(), then an ordering puts the pivots in another order. singles still tells the positions before that.
 void order_pivots(smat* A, perm* p, vec* scale, Match match, Reorder reorder, bitvec* singles);
 
 } // namespace vx

@@ -266,7 +266,7 @@ EXPORT void ZEMAVXTR_jdxlist_print_as_int(const ZEMAVXTR_jdxlist* list)
 
 EXPORT void ZEMAVXTR_qsort_int(int* array, unsigned n) { std::sort(array, array + n); }
 
-// The same for the iterative solvers, and what only they have.
+// These functions for the iterative solvers, and what only they have.
 
 EXPORT bitvec* bitvec_new(unsigned size) { return or_end(ZEMAVXTR_bitvec_new(size)); }
 EXPORT bitvec* bitvec_new_from(unsigned size, unsigned* words) { return or_end(ZEMAVXTR_bitvec_new_from(size, words)); }

@@ -39,7 +39,7 @@ template <class Formula> void scale_each(vec* dst, const vec* src, const vec* sc
     else set_each(src->n, dst->v, formula, src->v, scale->v);
 }
 
-/// The same into dst or a new vector.
+/// The scaled values in dst or a new vector.
 template <class Formula> vec* copy_scaled(vec* dst, const vec* src, const vec* scale, Formula formula)
 {
     dst = result_or_new(dst, src->n, src->is_complex || scale->is_complex);

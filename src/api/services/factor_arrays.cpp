@@ -49,7 +49,7 @@ void check_values(const Analysis& a, bool has_upper)
     }
 }
 
-/// They stay inside their supernodes. A pivot of two rows has the same negative number twice.
+/// Interchanges stay inside their supernodes. A pivot of two rows has the same negative number twice.
 std::vector<int> checked_pivots(const Analysis& a, const int* pivot, bool pairs)
 {
     for (int s = 0; s < a.supernodes(); ++s)

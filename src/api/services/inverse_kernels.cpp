@@ -69,7 +69,7 @@ int invert(MatrixType type, const FactorArrays& arrays, const Pivots& pivots, co
 /// Which entries of the caller stand in a triangle of the factor: number entry[k] at place[k], in the order of columns.
 struct EntryMap { const int* start; const std::int64_t* place; const int* entry; };
 
-/// The same for a program that says where its entries are.
+/// The inverse for a program that says where its entries are.
 template <class T>
 int invert(MatrixType type, const FactorArrays& arrays, const int* pivot, const EntryMap& lower, const EntryMap& upper, double* a,
            int threads, int mode)

@@ -10,7 +10,7 @@ namespace vx {
 /// what other threads of the process do. merged: the graph stands for a larger one whose equal vertices were merged.
 Ordering dissect(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options, bool merged = false);
 
-/// Of so many threads, those that are worth it. On busy processors a dissection of middle size takes less time without a team.
+/// How many of these threads are worth it. On busy processors a dissection of middle size takes less time without a team.
 int threads_for_dissection(const Pattern& graph, int threads);
 
 } // namespace vx

@@ -48,7 +48,7 @@ void NodeSeparator::approach(int roots, std::vector<int>& distance)
     reached_ = {spare_.data(), std::size_t(found)};
 }
 
-/// Of several vertices the one with the fewest neighbours.
+/// The farthest vertex; of several the one with the fewest neighbours.
 int NodeSeparator::farthest(const std::vector<int>& distance) const
 {
     int found = 0;
