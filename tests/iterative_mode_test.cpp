@@ -100,7 +100,7 @@ TEST(IterativeMode, DeterminantsAreThoseOfTheFactor)
 /// The diagonal alone solves these.
 TEST(IterativeMode, TellsNothingAboutTheMatrixWithoutAFactor)
 {
-    constexpr int n = 9000;
+    constexpr int n = 20000;
     std::vector<Entry> entries;
     for (int i = 0; i < n; ++i) {
         entries.push_back({i, i, 9});
