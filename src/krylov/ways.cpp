@@ -102,14 +102,14 @@ template <class T> double rest_of_rows(const Entries<T>& A, const std::vector<T>
 {
     double sum = 0;
     A.each([&](int i, int j, T value) {
-        if (i == j) return;
-        const double size = std::abs(value) / std::sqrt(std::abs(diagonal[i]) * std::abs(diagonal[j]));     // whatever their units
+        const double units = std::abs(diagonal[i]) * std::abs(diagonal[j]);
+        if (i == j || units == 0) return;
+        const double size = std::abs(value) / std::sqrt(units);
         sum += A.triangle ? 2 * size : size;
     });
     return sum / A.rows.n;
 }
 
-/// is_network: any unknown is near all others, so that incomplete factors, too, fill.
 template <class T> std::vector<Prospect> prospects_for(const Entries<T>& A, bool is_definite, bool has_diagonal, bool is_network)
 {
     const double pass = vx::pass(A);
@@ -136,20 +136,18 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool beg
     const auto [hubs, size, levels] = shape_of(neighbours(A));
     const double width = double(size) / std::max(levels, 1) + hubs, work = 60 * std::pow(width, 3) * rate(A, threads);      // as for regular grids
     const bool is_narrow = work < analysis(A), is_hard = !A.triangle && !has_diagonal;      // flows and circuits: others than the direct solver mostly fail
+    const bool is_network = 2 * levels < std::cbrt(A.rows.n);               // any unknown is near all others: factors fill, incomplete ones, too
     Prospect direct{.way = Way::direct, .gain = 1e300, .renewal = work + 100 * A.rows.n};
-    direct.preparation = is_narrow ? analysis(A) + direct.renewal : is_hard ? 0 : 400 * pass(A);
+    direct.preparation = is_narrow ? analysis(A) + direct.renewal : is_hard ? 0 : (is_network ? 1600 : 400) * pass(A);
     direct.is_guess = !is_narrow && !is_hard;
     // A factor that takes no time is made: it solves whatever comes, and tells more about the matrix.
     const bool has_quick_factor = pass(A) < small && (!direct.is_guess || foresee(direct, A, threads)) && direct.preparation < instant;
-    std::vector<Prospect> prospects = prospects_for(A, is_definite, has_diagonal, 2 * levels < std::cbrt(A.rows.n));
+    std::vector<Prospect> prospects = prospects_for(A, is_definite, has_diagonal, is_network);
     prospects.push_back(direct);
-    if (!has_diagonal) {
-        std::erase_if(prospects, [&](const Prospect& p) { return p.way == Way::diagonal || (p.way == Way::sparse && is_hard); });
-        return Ways(std::move(prospects), has_quick_factor ? never : 10 * levels, levels);
-    }
-    const double rest = rest_of_rows(A, pivots);
-    const double difficulty = rest < 0.95 ? std::min(2.0 * levels, 7 * std::sqrt((1 + rest) / (1 - rest))) : 2 * levels * std::max(rest, 1.0);
-    return Ways(std::move(prospects), has_quick_factor ? never : is_narrow && begins ? 0 : difficulty, levels);
+    const double rest = rest_of_rows(A, pivots), distance = 2 * levels * std::clamp(rest, 1.0, 10.0);
+    if (!has_diagonal) std::erase_if(prospects, [&](const Prospect& p) { return p.way == Way::diagonal || (p.way == Way::sparse && is_hard); });
+    const double difficulty = has_quick_factor ? never : rest < 0.95 ? std::min(distance, 7 * std::sqrt((1 + rest) / (1 - rest))) : distance;
+    return Ways(std::move(prospects), is_narrow && begins && has_diagonal && !has_quick_factor ? 0 : difficulty, distance);
 }
 
 template <class T> bool foresee(Prospect& direct, const Entries<T>& A, int threads)
