@@ -166,7 +166,9 @@ public:
     {
         if (!options_.is_worth) return false;
         digits_.push_back(std::max(digits_.empty() ? 0 : digits_.back(), -std::log(last_)));
-        return !options_.is_worth(int(digits_.size()), expected_steps());
+        forecasts_.push_back(expected_steps());
+        const std::size_t steps = digits_.size(), late = steps - steps / 4 - 1;     // residuals go up and down: the best forecast of the last ones counts
+        return !options_.is_worth(int(steps), std::max(double(steps), *std::min_element(forecasts_.begin() + late, forecasts_.end())));
     }
 
     /// Remembers x when the measure is the smallest so far. True when that did not happen for too long.
@@ -253,7 +255,7 @@ private:
     bool is_better_ = true;
     bool is_known_ = false;                     // last_ is that of x, not an estimate
     int idle_ = 0;
-    std::vector<double> digits_;                // natural ones that each step has left
+    std::vector<double> digits_, forecasts_;    // natural ones that each step has left, and how many steps seemed to be needed then
     bool kept_ = false;
     Stopwatch clock_;
 };
