@@ -33,13 +33,15 @@ bool Ways::drop(Way way)
     return has_other;
 }
 
-/// What the first steps promise or threaten counts for no more than some times what has been done: many methods need a while to begin.
+/// What the first steps promise or threaten counts for no more than some times what has been done: many methods need a while to begin. Other solutions
+/// will need as many, but more is known about them once this one is further.
 Prospect& Ways::best_after(Prospect& now, int done, double expected, double others)
 {
     constexpr int few = 4;
-    constexpr double far = 5;
+    constexpr double far = 5, near = 2;
     if (done < few) return now;
-    const double seen = std::min(expected, std::max(far * done, distance_ / now.gain)), rest = (expected - done) / expected + others, own = (seen - done + others * seen) * now.step;
+    const double seen = std::min(expected, std::max(far * done, distance_ / now.gain)), rest = (expected - done) / expected + others;
+    const double own = (seen - done + others * std::min(expected, near * done)) * now.step;
     if (now.is_old) {
         if (own > now.renewal + rest * now.steps * now.step) now.is_ready = now.is_old = false, now.preparation = now.renewal;
         return now;
@@ -118,12 +120,15 @@ template <class T> std::vector<Prospect> prospects_for(const Entries<T>& A, bool
     const auto way = [&](Way way, double preparation, double step, double gain) {
         return Prospect{.way = way, .preparation = preparation, .step = step * pass, .gain = gain, .renewal = preparation};
     };
+    const double little = 2;                            // in networks
     if (A.triangle) {
-        const Prospect sparse = is_definite ? way(Way::sparse, (is_network ? 6 : 1) * (25 * pass + 2 * updates), 1.8, 6) : way(Way::sparse, 200 * pass, 3.5, has_diagonal ? 4 : 20);
-        return {way(Way::diagonal, 0, 0.8, 1), sparse, way(Way::general, 300 * pass, 5, 1.5 * sparse.gain)};
+        const double gain = !has_diagonal ? 20 : is_network ? little : is_definite ? 6 : 4;
+        const Prospect sparse = is_definite ? way(Way::sparse, (is_network ? 6 : 1) * (25 * pass + 2 * updates), 1.8, gain) : way(Way::sparse, 200 * pass, 3.5, gain);
+        return {way(Way::diagonal, 0, 0.8, 1), sparse, way(Way::general, 300 * pass, 5, 1.5 * gain)};
     }
     const double factor = has_one_way_entries(A.rows, {}) ? 300 : 100;
-    return {way(Way::diagonal, 0, 2, 1), way(Way::sparse, 80 * pass + 2 * updates, 3, 5), way(Way::general, factor * pass, 6, 15)};
+    return {way(Way::diagonal, 0, 2, 1), way(Way::sparse, 80 * pass + 2 * updates, 3, is_network ? little : 5),
+            way(Way::general, factor * pass, 6, is_network ? little : 15)};
 }
 
 } // namespace
@@ -138,7 +143,7 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool beg
     const bool is_narrow = work < analysis(A), is_hard = !A.triangle && !has_diagonal;      // flows and circuits: others than the direct solver mostly fail
     const bool is_network = 2 * levels < std::cbrt(A.rows.n);               // any unknown is near all others: factors fill, incomplete ones, too
     Prospect direct{.way = Way::direct, .gain = 1e300, .renewal = work + 100 * A.rows.n};
-    direct.preparation = is_narrow ? analysis(A) + direct.renewal : is_hard ? 0 : (is_network ? 1600 : 400) * pass(A);
+    direct.preparation = is_hard ? 0 : is_narrow ? analysis(A) + direct.renewal : (is_network ? 1600 : 400) * pass(A);
     direct.is_guess = !is_narrow && !is_hard;
     // A factor that takes no time is made: it solves whatever comes, and tells more about the matrix.
     const bool has_quick_factor = pass(A) < small && (!direct.is_guess || foresee(direct, A, threads)) && direct.preparation < instant;
