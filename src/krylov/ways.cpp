@@ -124,7 +124,8 @@ template <class T> std::vector<Prospect> prospects_for(const Entries<T>& A, bool
     if (A.triangle) {
         const double gain = !has_diagonal ? 20 : is_network ? little : is_definite ? 6 : 4;
         const Prospect sparse = is_definite ? way(Way::sparse, (is_network ? 6 : 1) * (25 * pass + 2 * updates), 1.8, gain) : way(Way::sparse, 200 * pass, 3.5, gain);
-        return {way(Way::diagonal, 0, 0.8, 1), sparse, way(Way::general, 300 * pass, 5, 1.5 * gain)};
+        constexpr double last = 5000;                   // it helps few where that one has failed
+        return {way(Way::diagonal, 0, 0.8, 1), sparse, way(Way::general, last * pass, 5, 1.5 * gain)};
     }
     const double factor = has_one_way_entries(A.rows, {}) ? 300 : 100;
     return {way(Way::diagonal, 0, 2, 1), way(Way::sparse, 80 * pass + 2 * updates, 3, is_network ? little : 5),
