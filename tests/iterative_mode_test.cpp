@@ -392,7 +392,7 @@ TEST(IterativeMode, DefiniteGridsInSpaceTakeLittleMemory)
 TEST(IterativeMode, ManyRightHandSidesAreWorthAnExactFactor)
 {
     Problem p = grid(-2, 36, 36, 36, 6.1);
-    for (const int columns : {1, 20}) {
+    for (const int columns : {1, 200}) {
         std::vector<double> b, x;
         for (int k = 0; k < columns; ++k) {
             const std::vector<double> right = random_vector(p.n);

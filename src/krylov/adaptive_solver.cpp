@@ -125,7 +125,13 @@ IterativeResult AdaptiveSolver::run(const zema_pars& rules, const IterativeCall&
     });
 }
 
-void AdaptiveSolver::release() { iterations_.release(); }
+void AdaptiveSolver::release()
+{
+    n_ = 0;
+    iterations_.release();
+    moved_.clear();
+    direct_ = {};
+}
 
 template <class T> IterativeResult AdaptiveSolver::run_as(const zema_pars& rules, const IterativeCall& call)
 {
@@ -141,27 +147,26 @@ template <class T> IterativeResult AdaptiveSolver::run_as(const zema_pars& rules
 /// Finds out what is new: the matrix, its values, or who chooses.
 template <class T> void AdaptiveSolver::begin(const zema_pars& rules, const IterativeCall& call)
 {
+    const bool is_other = n_ != call.n || is_complex_ != call.is_complex;
+    refuse_if(call.phase == 33 && n_ != 0 && is_other, "The preconditioner was made for another matrix.");
     const std::uint64_t values = std::exchange(values_, fingerprint(matrix_of(call)));
     prepared_.reset();
-    const bool is_new = call.phase / 10 == 1 || n_ == 0 || (n_ != call.n && call.phase != 33) || (chooses_ && !call.may_choose);
+    const bool is_new = call.phase / 10 == 1 || is_other || (chooses_ && !call.may_choose);
     if (!is_new) {
         if (values != values_ || call.phase != 33) ways_.renew(call.phase == 33);
         return;
     }
-    n_ = call.n;
-    iterations_.release();
-    moved_.clear();
-    direct_ = {};
+    release();
     chooses_ = call.may_choose;
-    if (!chooses_) {
-        ways_ = Ways(wanted_ways(rules, call));
-        return;
-    }
-    Sparse<T> own;
-    const Entries<T> A = entries_of(call, own);
-    is_definite_ = may_be_definite(A);
-    ways_ = ways_for(A, is_definite_, call.solves(), call.threads);
-    if (call.expected_negative > 0) ways_.drop(Way::diagonal), ways_.drop(Way::sparse);         // who has a number wants to hear one
+    if (chooses_) {
+        Sparse<T> own;
+        const Entries<T> A = entries_of(call, own);
+        is_definite_ = may_be_definite(A);
+        ways_ = ways_for(A, is_definite_, call.solves(), call.threads);
+        if (call.expected_negative > 0) ways_.drop(Way::diagonal), ways_.drop(Way::sparse);     // who has a number wants to hear one
+    } else ways_ = Ways(wanted_ways(rules, call));
+    n_ = call.n;
+    is_complex_ = call.is_complex;
 }
 
 /// What find() returns, once everything about it is known that can be foreseen.

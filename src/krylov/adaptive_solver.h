@@ -67,6 +67,7 @@ private:
     std::optional<Way> prepared_;               // in this call
     int n_ = 0;                                 // of the matrix that all this is for; 0: there was none
     std::uint64_t values_ = 0;                  // of the same: see sparse/fingerprint.h
+    bool is_complex_ = false;
     bool chooses_ = false;                      // the caller's rules don't count
     bool is_definite_ = false;                  // see may_be_definite()
     NeighboursTogether moved_;                  // the matrix of iterations_, where it needs another order

@@ -23,6 +23,7 @@ struct Prospect {
     double step = 0;
     double gain = 1;                // steps with the diagonal that one of these is worth, until somebody has seen them
     double renewal = 0;             // what a preparation for other values takes
+    double hope = 1e9;              // steps at most, until then: it may be worth a try
     double steps = 0;               // that a solution takes, as seen; 0: nobody has tried
     bool is_ready = false;          // it is prepared
     bool is_old = false;            // for other values
