@@ -66,6 +66,9 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool beg
 /// Finds out what the direct solver would take: the entries of its columns can be counted without their structure. False: there is no memory for them.
 template <class T> bool foresee(Prospect& direct, const Entries<T>& A, int threads);
 
+/// What the direct solver takes for a factor, once it is analysed.
+double factorization(double entries, double operations, int threads);
+
 /// Whether the diagonal of a symmetric matrix has one sign.
 template <class T> bool may_be_definite(const Entries<T>& A);
 
