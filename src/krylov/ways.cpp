@@ -121,11 +121,11 @@ public:
     /// What stands beside the diagonal in each row, in relation to it and whatever its units.
     std::vector<double> rest_of_rows(const std::vector<T>& diagonal) const
     {
-        std::vector<double> sum(diagonal.size());
+        std::vector<double> unit, sum(diagonal.size());
+        for (const T d : diagonal) unit.push_back(d == T(0) ? 0 : 1 / std::sqrt(std::abs(d)));
         A_.each([&](int i, int j, T value) {
-            const double units = std::abs(diagonal[i]) * std::abs(diagonal[j]);
-            if (i == j || units == 0) return;
-            const double size = std::abs(value) / std::sqrt(units);
+            if (i == j) return;
+            const double size = std::abs(value) * unit[i] * unit[j];
             sum[i] += size;
             if (A_.triangle) sum[j] += size;
         });
@@ -153,12 +153,11 @@ template <class T> std::vector<Prospect> iterations_for(const Entries<T>& A, con
         return {way(Way::diagonal, 0, 2, 1), way(Way::sparse, 80 * pass + 2 * look.updates(), 3, is_network ? little : 5), general};
     }
     const double gain = !has_diagonal ? 20 : is_network ? little : is_definite ? 6 : 4;
-    const Prospect general = way(Way::general, last * pass, 5, gain);       // it helps few where a sparser one has failed
-    if (!is_definite && !has_diagonal) return {way(Way::sparse, 200 * pass, 3.5, gain), general};
-    if (!is_definite) return {way(Way::diagonal, 0, 0.8, 1), way(Way::sparse, 200 * pass, 3.5, gain), general};
-    Prospect sparse = way(Way::sparse, (is_network ? 6 : 1) * (25 * pass + 2 * look.updates()), 1.8, gain);
-    sparse.hope = 50;
-    return {way(Way::diagonal, 0, 0.8, 1), sparse, general};
+    const Prospect diagonal = way(Way::diagonal, 0, 0.8, 1), general = way(Way::general, last * pass, 5, gain);    // helps few where a sparser one has failed
+    if (is_definite) return {diagonal, way(Way::sparse, (is_network ? 6 : 1) * (25 * pass + 2 * look.updates()), 1.8, gain), general};
+    const Prospect sparse = way(Way::sparse, 100 * pass + 60 * look.updates(), 3.5, gain);
+    if (!has_diagonal) return {sparse, general};
+    return {diagonal, sparse, general};
 }
 
 } // namespace
@@ -174,7 +173,7 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool beg
     const auto strong = std::ranges::count_if(rest, [](double r) { return r <= 0.9; });
     if (has_diagonal && strong >= 0.9 * n && !is_small) {                   // some ten steps are enough, whatever the shape
         std::vector<Prospect> ways = iterations_for(A, look, is_definite, true, false);
-        ways.push_back({.way = Way::direct, .preparation = 400 * look.pass(), .gain = never, .is_guess = true});
+        ways.push_back({.way = Way::direct, .preparation = 600 * look.pass(), .gain = never, .is_guess = true});
         return Ways(std::move(ways), 30);
     }
 
@@ -183,13 +182,15 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool beg
     const bool is_narrow = look.is_cheap(operations), is_network = 2 * levels < std::cbrt(n);
     const bool is_hard = !A.triangle && !has_diagonal;                      // flows and circuits: others than the direct solver mostly fail
     Prospect direct{.way = Way::direct, .gain = never, .is_guess = !is_narrow && !is_hard};
-    direct.preparation = is_hard ? 0 : (is_network ? 1600 : 400) * look.pass();
-    if (is_narrow && !is_hard) direct.preparation = look.analysis(operations) + factorization(30.0 * n, look.operations() * operations, threads);
+    const double work = factorization(30.0 * n, look.operations() * operations, threads);
+    direct.preparation = is_hard ? 0 : is_narrow ? look.analysis(operations) + work : is_network ? 1600 * look.pass() : std::max(600 * look.pass(), work / 4);
 
     // A factor that takes no time is made: it solves whatever comes, and tells more about the matrix.
     const bool has_quick_factor = is_small && (!direct.is_guess || foresee(direct, A, threads)) && direct.preparation < instant;
     if (has_quick_factor) direct.preparation = 0;
     std::vector<Prospect> ways = iterations_for(A, look, is_definite, has_diagonal, is_network);
+    if (is_definite && !is_narrow)
+        for (Prospect& p : ways) p.hope = p.way == Way::sparse ? 50 : never;    // it may be very good, and takes much less time to try than the direct solver
     ways.push_back(direct);
     const double average = std::accumulate(rest.begin(), rest.end(), 0.) / n, distance = 2 * levels * std::clamp(average, 1.0, 1000.0);
     const bool tries_diagonal = is_narrow && begins && has_diagonal && !has_quick_factor;
