@@ -59,13 +59,10 @@ void Ways::see(Prospect& now, int steps)
     difficulty_ = now.steps * now.gain;
 }
 
-void Ways::prepared(Prospect& now)
+void Ways::make_room()
 {
     for (Prospect& p : prospects_)
-        if (p.is_ready && p.way != Way::direct) p.is_ready = false, p.preparation = p.renewal;
-    now.is_ready = true;
-    now.is_old = false;
-    now.preparation = 0;
+        if (p.is_ready && p.way != Way::direct) p.is_ready = p.is_old = false, p.preparation = p.renewal;
 }
 
 void Ways::renew(bool keeps)
@@ -118,6 +115,15 @@ public:
         return sum;
     }
 
+    /// Whether any unknown is near some that have many more neighbours than others. The graph tells that, too, but takes longer.
+    bool has_many_hubs() const
+    {
+        std::vector<int> degree(A_.rows.n);
+        A_.each([&](int i, int j, T) { ++degree[i], ++degree[j]; });
+        const double many = 6.0 * A_.rows.entries() / A_.rows.n, hubs = std::ranges::count_if(degree, [=](int d) { return d >= many; });
+        return hubs * hubs > A_.rows.n;
+    }
+
     /// What stands beside the diagonal in each row, in relation to it and whatever its units.
     std::vector<double> rest_of_rows(const std::vector<T>& diagonal) const
     {
@@ -145,7 +151,7 @@ template <class T> std::vector<Prospect> iterations_for(const Entries<T>& A, con
     const auto way = [&](Way way, double preparation, double step, double gain) {
         return Prospect{.way = way, .preparation = preparation, .step = step * pass, .gain = gain, .renewal = preparation};
     };
-    constexpr double little = 2, last = 5000;
+    constexpr double little = 1.5, last = 5000;
     if (!A.triangle) {
         const double factor = has_one_way_entries(A.rows, {}) ? 300 : 100;
         const Prospect general = way(Way::general, factor * pass, 6, is_network ? little : 15);
@@ -177,7 +183,7 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool beg
         return Ways(std::move(ways), 30);
     }
 
-    const auto [hubs, size, levels] = shape_of(look.neighbours());
+    const auto [hubs, size, levels] = look.has_many_hubs() ? Shape{n, n, 1} : shape_of(look.neighbours());
     const double width = double(size) / std::max(levels, 1) + hubs, operations = 60 * std::pow(width, 3);      // as for regular grids
     const bool is_narrow = look.is_cheap(operations), is_network = 2 * levels < std::cbrt(n);
     const bool is_hard = !A.triangle && !has_diagonal;                      // flows and circuits: others than the direct solver mostly fail
@@ -204,7 +210,7 @@ template <class T> bool foresee(Prospect& direct, const Entries<T>& A, int threa
     const FactorSize size = foresee_factor(look.neighbours(), threads);
     const double entries = size.entries * (A.triangle ? 1 : 2), operations = size.operations / better;
     direct.preparation = look.analysis(operations) + factorization(entries, look.operations() * operations, threads);
-    direct.step = entries;
+    direct.step = 0.5 * entries;                        // in blocks of right-hand sides
     direct.is_guess = false;
     return entries * sizeof(T) / 2 < available_memory();
 }

@@ -47,8 +47,8 @@ public:
     Prospect& best_after(Prospect& now, int done, double expected, double others);
     /// A solution took so many.
     void see(Prospect& now, int steps);
-    /// It is prepared. There is room for one preconditioner, and for one factor of the direct solver.
-    void prepared(Prospect& now);
+    /// There is room for one preconditioner, beside the factor of the direct solver: what was prepared goes.
+    void make_room();
     /// The matrix has other values. keeps: what is prepared may still serve.
     void renew(bool keeps);
 

@@ -74,8 +74,11 @@ private:
 bool fit(const IterativeCall& call)
 {
     const std::size_t length = std::size_t(call.n) * (call.is_complex ? 2 : 1);
-    for (int k = 0; call.solves() && k < call.columns; ++k)
-        if (unit_of(std::span<const double>(call.b + k * length, length)) != 1) return false;
+    for (int k = 0; call.solves() && k < call.columns; ++k) {
+        const std::span<const double> b(call.b + k * length, length);
+        const double squares = square_norm(std::int64_t(length), b.data());             // in less time than the largest value
+        if (!(squares > 1e-90 && squares < 1e90) && unit_of(b) != 1) return false;
+    }
     return true;
 }
 
