@@ -1,5 +1,6 @@
 #include "krylov/adaptive_solver.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -285,28 +286,31 @@ AdaptiveSolver::Column AdaptiveSolver::iterate(const zema_pars& rules, const Ite
 template <class T>
 void AdaptiveSolver::solve_directly(const zema_pars& rules, const IterativeCall& call, const CallersSystem<T>& A, int first, IterativeResult& result)
 {
-    const std::size_t n = call.n;
-    const int columns = call.columns - first;
     const Matrix matrix = matrix_of(call);
-    const auto numbers = []<class V>(V* values) { return reinterpret_cast<std::conditional_t<std::is_const_v<V>, const double, double>*>(values); };
-    std::vector<T> answers(n * columns);
-    const bool has_factor = direct_->has_factor();
-    const bool all_found = has_factor && direct_->solve_refined(matrix, numbers(right_side<T>(call, first).data()), numbers(answers.data()), columns);
-    for (int k = 0; k < columns; ++k) {
-        const std::span<const T> b = right_side<T>(call, first + k);
-        const std::span<T> x = solution<T>(call, first + k), answer(answers.data() + n * k, n);
+    const auto solve = [&](const T* b, T* x, int columns) {
+        return direct_->has_factor() && direct_->solve_refined(matrix, reinterpret_cast<const double*>(b), reinterpret_cast<double*>(x), columns);
+    };
+    std::vector<std::vector<T>> guess(call.columns);    // where it isn't zero, as it mostly is
+    for (int k = first; k < call.columns; ++k)
+        if (const std::span<const T> x = solution<T>(call, k); largest(x) != 0) guess[k].assign(x.begin(), x.end());
+    const bool all_found = solve(right_side<T>(call, first).data(), solution<T>(call, first).data(), call.columns - first);
+    for (int k = first; k < call.columns; ++k) {
+        const std::span<const T> b = right_side<T>(call, k);
+        const std::span<T> answer = solution<T>(call, k);
         Column column;
         column.residual = infinite;
-        if (all_found || (has_factor && direct_->solve_refined(matrix, numbers(b.data()), numbers(answer.data())))) {
+        if (all_found || solve(b.data(), answer.data(), 1)) {
             column.residual = A.residual(answer, b, &column.backward);
             refine<T>(A, rules.tol, b, answer, column, [&](double, std::span<const T> rest, std::span<T> change) {
-                return direct_->solve(numbers(rest.data()), numbers(change.data())) ? 0 : -1;
+                return direct_->solve(reinterpret_cast<const double*>(rest.data()), reinterpret_cast<double*>(change.data())) ? 0 : -1;
             });
         }
-        const double start = column.residual <= rules.tol ? infinite : A.residual(x, b);
-        if (column.residual < start) std::ranges::copy(answer, x.begin());
-        else column.residual = start;
-        if (!(column.residual <= rules.tol) && result.status == solved) result.status = stagnated;
+        if (!(column.residual <= rules.tol)) {
+            guess[k].resize(call.n);
+            const double start = A.residual(guess[k], b);
+            if (!(column.residual < start)) std::ranges::copy(guess[k], answer.begin()), column.residual = start;
+            if (!(column.residual <= rules.tol) && result.status == solved) result.status = stagnated;
+        }
         if (!(column.residual <= result.residual)) result.residual = column.residual;
     }
 }

@@ -43,7 +43,8 @@ void DirectSolver::factorize(const Matrix& matrix)
     if (!factor_) factor_ = std::make_shared<Factor>();
     const auto make = [&] {
         const auto scaling = adapt(analysis_->scaling, matrix, analysis_->plan);
-        return make_factor({.analysis = *analysis_, .matrix = matrix, .options = options_for(matrix), .scaling = scaling, .threads = threads_}, {}, *factor_);
+        const Job job{.analysis = *analysis_, .matrix = matrix, .options = options_for(matrix), .scaling = scaling, .threads = threads_};
+        return make_factor(job, {}, *factor_);
     };
     while (!make()) {
         analysis_ = analyse_anew(matrix, *analysis_, nullptr);

@@ -6,8 +6,8 @@
 
 namespace vx {
 
-/// The direct solver as the parts of this folder call it. It keeps no copy of the matrix: whoever has one brings it each time, with the same entries and
-/// maybe other values. Throws what the analysis and the factorization throw.
+/// The direct solver as this folder calls it. It keeps no copy of the matrix: whoever has one brings it each time, with the same entries and maybe
+/// other values. Throws what the analysis and the factorization throw.
 class DirectSolver {
 public:
     /// Analyses the matrix. matches: rows and columns, since its diagonal may be weak.

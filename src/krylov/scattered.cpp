@@ -37,7 +37,9 @@ void Scattered::set(const Entries<double>& A)
         const Pattern given = adjacency_of_triangle(A.rows);
         const std::vector<int> order = order_by_search(given);
         position_ = positions(order);
-        const auto graph = filtered(given, given.n, [&](int k) { return order[k]; }, [&](int v) { return position_[v]; }, [](int, int) { return true; });
+        const auto from = [&](int k) { return order[k]; };
+        const auto to = [&](int v) { return position_[v]; };
+        const Pattern graph = filtered(given, given.n, from, to, [](int, int) { return true; });
         const std::vector<int> near = positions(order_by_levels(graph));
         for (int& p : position_) p = near[p];
     }

@@ -159,7 +159,8 @@ template <class T> std::vector<Prospect> iterations_for(const Entries<T>& A, con
         return {way(Way::diagonal, 0, 2, 1), way(Way::sparse, 80 * pass + 2 * look.updates(), 3, is_network ? little : 5), general};
     }
     const double gain = !has_diagonal ? 20 : is_network ? little : is_definite ? 6 : 4;
-    const Prospect diagonal = way(Way::diagonal, 0, 0.8, 1), general = way(Way::general, last * pass, 5, gain);    // helps few where a sparser one has failed
+    const Prospect diagonal = way(Way::diagonal, 0, 0.8, 1);
+    const Prospect general = way(Way::general, last * pass, 5, gain);       // it helps few where a sparser one has failed
     if (is_definite) return {diagonal, way(Way::sparse, (is_network ? 6 : 1) * (25 * pass + 2 * look.updates()), 1.8, gain), general};
     const Prospect sparse = way(Way::sparse, 100 * pass + 60 * look.updates(), 3.5, gain);
     if (!has_diagonal) return {sparse, general};
@@ -189,14 +190,15 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool beg
     const bool is_hard = !A.triangle && !has_diagonal;                      // flows and circuits: others than the direct solver mostly fail
     Prospect direct{.way = Way::direct, .gain = never, .is_guess = !is_narrow && !is_hard};
     const double work = factorization(30.0 * n, look.operations() * operations, threads);
-    direct.preparation = is_hard ? 0 : is_narrow ? look.analysis(operations) + work : is_network ? 1600 * look.pass() : std::max(600 * look.pass(), work / 4);
+    const double guess = is_network ? 1600 * look.pass() : std::max(600 * look.pass(), work / 4);
+    direct.preparation = is_hard ? 0 : is_narrow ? look.analysis(operations) + work : guess;
 
     // A factor that takes no time is made: it solves whatever comes, and tells more about the matrix.
     const bool has_quick_factor = is_small && (!direct.is_guess || foresee(direct, A, threads)) && direct.preparation < instant;
     if (has_quick_factor) direct.preparation = 0;
     std::vector<Prospect> ways = iterations_for(A, look, is_definite, has_diagonal, is_network);
-    if (is_definite && !is_narrow)
-        for (Prospect& p : ways) p.hope = p.way == Way::sparse ? 50 : never;    // it may be very good, and takes much less time to try than the direct solver
+    if (is_definite && !is_narrow)                      // incomplete Cholesky may be very good, and is tried in a fraction of the time of the direct solver
+        for (Prospect& p : ways) p.hope = p.way == Way::sparse ? 50 : never;
     ways.push_back(direct);
     const double average = std::accumulate(rest.begin(), rest.end(), 0.) / n, distance = 2 * levels * std::clamp(average, 1.0, 1000.0);
     const bool tries_diagonal = is_narrow && begins && has_diagonal && !has_quick_factor;

@@ -59,8 +59,8 @@ private:
     double difficulty_, distance_;
 };
 
-/// Those for a matrix that nobody has looked at. is_definite: it may be, see below. begins: its first system is to be solved now, so that the diagonal can
-/// be tried.
+/// Those for a matrix that nobody has looked at. is_definite: it may be, see below. begins: its first system is to be solved now, so that the
+/// diagonal can be tried.
 template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool begins, int threads);
 
 /// Finds out what the direct solver would take: the entries of its columns can be counted without their structure. False: there is no memory for them.
