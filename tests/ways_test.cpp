@@ -28,14 +28,14 @@ TEST(Ways, NoneCostsMoreThanWhatOthersWouldStillNeed)
         {"soon there", 50, 0, true, Way::diagonal},
         {"a while", 400, 0, false, Way::sparse},
         {"no end in sight", 1e9, 0, false, Way::sparse},
-        {"few steps, but for many", 50, 50, false, Way::direct},
+        {"a while, and for many", 400, 50, false, Way::direct},
     };
     for (const auto& [name, expected, others, stays, next] : cases) {
         SCOPED_TRACE(name);
         const auto [done, way] = leaves(three_ways(), expected, others);
         EXPECT_EQ(done == 0, stays);
         EXPECT_EQ(way, next);
-        EXPECT_LE(done, 50) << "hopeless steps are a small part of what others take";
+        EXPECT_LE(done, way == Way::direct ? 125 : 50) << "hopeless steps are a small part of what others take";
     }
 }
 

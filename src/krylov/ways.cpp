@@ -39,7 +39,7 @@ bool Ways::drop(Way way)
 Prospect& Ways::best_after(Prospect& now, int done, double expected, double others)
 {
     constexpr int few = 4;
-    constexpr double far = 5, near = 2;
+    constexpr double far = 5, near = 2, trial = 8;              // a part of what others take is worth one
     if (done < few) return now;
     const double seen = std::min(expected, std::max(far * done, distance_ / now.gain)), rest = (expected - done) / expected + others;
     const double own = (seen - done + others * std::min(expected, near * done)) * now.step;
@@ -50,7 +50,8 @@ Prospect& Ways::best_after(Prospect& now, int done, double expected, double othe
     now.steps = expected;
     difficulty_ = seen * now.gain;
     Prospect& best = this->best(rest);
-    return left(best, rest) < own ? best : now;
+    const double other = left(best, rest);
+    return other < own && trial * done * now.step >= other ? best : now;
 }
 
 void Ways::see(Prospect& now, int steps)
@@ -105,7 +106,7 @@ public:
     double operations() const { return (A_.triangle ? 1 : 2) * (is_complex_value<T> ? 4 : 1); }
     /// Whether a factor with so many of those is cheap: else the analysis looks for better orders.
     bool is_cheap(double operations) const { return operations < 3e4 * A_.rows.n; }
-    double analysis(double operations) const { return (A_.triangle ? 1 : 2) * (is_cheap(operations) ? 1000.0 : 4000.0) * A_.rows.n + 10 * pass_; }
+    double analysis(double operations) const { return (is_cheap(operations) ? 1000.0 : A_.triangle ? 4000.0 : 6000.0) * A_.rows.n + 30 * pass_; }
 
     /// Those of an elimination that fills no new places.
     double updates() const
