@@ -174,6 +174,7 @@ template <class T> bool AdaptiveSolver::prepare(const zema_pars& rules, const It
 void AdaptiveSolver::prepare_directly(const IterativeCall& call, Prospect& way)
 {
     iterations_.release();
+    moved_.clear();
     const Matrix matrix = matrix_of(call);
     if (!direct_ || direct_->analysis().plan.type != matrix.type || !direct_->analysis().pattern.matches(matrix.rows)) {
         direct_.reset();

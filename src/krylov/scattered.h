@@ -13,7 +13,7 @@ class Scattered {
 public:
     /// Finds the order if there is none yet. Does nothing for matrices whose neighbours are near each other.
     void set(const Entries<double>& A);
-    void clear() { position_.clear(); }
+    void clear() { *this = {}; }
 
     bool is_empty() const { return position_.empty(); }
     /// The same call with this matrix.
