@@ -191,7 +191,7 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool beg
     const bool is_hard = !A.triangle && !has_diagonal;                      // flows and circuits: others than the direct solver mostly fail
     Prospect direct{.way = Way::direct, .gain = never, .is_guess = !is_narrow && !is_hard};
     const double work = factorization(30.0 * n, look.operations() * operations, threads);
-    const double guess = is_network ? 1600 * look.pass() : std::max(600 * look.pass(), work / 4);
+    const double guess = is_network ? 1600 * look.pass() : std::max(300 * look.pass(), work / 4);
     direct.preparation = is_hard ? 0 : is_narrow ? look.analysis(operations) + work : guess;
 
     // A factor that takes no time is made: it solves whatever comes, and tells more about the matrix.
