@@ -100,7 +100,7 @@ TEST(IterativeMode, DeterminantsAreThoseOfTheFactor)
 /// The diagonal alone solves these.
 TEST(IterativeMode, TellsNothingAboutTheMatrixWithoutAFactor)
 {
-    constexpr int n = 9000;
+    constexpr int n = 20000;
     std::vector<Entry> entries;
     for (int i = 0; i < n; ++i) {
         entries.push_back({i, i, 9});
@@ -392,7 +392,7 @@ TEST(IterativeMode, DefiniteGridsInSpaceTakeLittleMemory)
 TEST(IterativeMode, ManyRightHandSidesAreWorthAnExactFactor)
 {
     Problem p = grid(-2, 36, 36, 36, 6.1);
-    for (const int columns : {1, 20}) {
+    for (const int columns : {1, 200}) {
         std::vector<double> b, x;
         for (int k = 0; k < columns; ++k) {
             const std::vector<double> right = random_vector(p.n);
@@ -696,11 +696,13 @@ TEST(IterativeMode, StepsCompeteWithTheDirectSolver)
 {
     Problem p = grid(6, 36, 36, 36, 5.9);                   // a wave: the diagonal takes some hundred steps
     const std::vector<double> b = p.times(some_solution(p));
-    for (const int columns : {1, 20}) {
+    Solver one(-2, 1, true), many(-2, 1, true);
+    const struct { Solver& solver; int phase, columns; } calls[] = {{one, 13, 1}, {one, 33, 20}, {many, 13, 20}};
+    for (const auto& [s, phase, columns] : calls) {
+        SCOPED_TRACE(testing::Message() << "phase " << phase << ", " << columns << " columns");
         std::vector<double> right, x;
         for (int k = 0; k < columns; ++k) right.insert(right.end(), b.begin(), b.end());
-        Solver s(-2, 1, true);
-        ASSERT_EQ(s.call(13, p, right, x), 0);
+        ASSERT_EQ(s.call(phase, p, right, x), 0);
         EXPECT_LT(residual(p, x, right), 1e-5);
         EXPECT_EQ(s.iparm(18) > 2 * int(p.a.size()), columns > 1) << "only many right-hand sides are worth a large factor";
     }

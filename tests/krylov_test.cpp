@@ -79,12 +79,14 @@ TEST(Krylov, SolvesAGridWithItsDiagonal)
     }
 }
 
-/// A few hundred unknowns away from a source, nothing happens for some time; where rounding errors or constraints disturb a method, it gets slower.
-TEST(Krylov, ExpectsSolutionsAtTheLatestPace)
+/// A few hundred unknowns away from a source, nothing happens for some time; where rounding errors or constraints disturb a method, it gets slower, and is
+/// expected to go on like that.
+TEST(Krylov, ExpectsSolutionsAsThePaceChanges)
 {
     constexpr int steps = 40;
-    const struct { double first, second, expected; } cases[] = {{1, 0.5, 60}, {0.5, 0.5, 40}, {0.5, 0.99, 1390}};
-    for (const auto& [first, second, expected] : cases) {
+    const struct { double first, second, least, most; } cases[] = {{1, 0.5, 58, 62}, {0.5, 0.5, 38, 42}, {0.5, 0.99, 1390, 1e10}};
+    for (const auto& [first, second, least, most] : cases) {
+        SCOPED_TRACE(testing::Message() << first << " " << second);
         double told = 0;
         Options options{.tolerance = 1e-12};
         options.is_worth = [&](int, double steps) { told = steps; return true; };
@@ -97,7 +99,8 @@ TEST(Krylov, ExpectsSolutionsAtTheLatestPace)
             progress.step(residual);
             progress.is_too_slow();
         }
-        EXPECT_NEAR(told, expected, 2) << first << " " << second;
+        EXPECT_GE(told, least);
+        EXPECT_LE(told, most);
     }
 }
 

@@ -4,7 +4,7 @@
 #include <cstdarg>
 #include <cstdio>
 
-#include "api/iteration.h"
+#include "api/older_factor.h"
 #include "api/options.h"
 
 namespace vx {

@@ -34,7 +34,7 @@ template <class T> struct CallersSystem : Operator<T> {
     {
         const double size = norm(b);
         if (std::ranges::all_of(x, [](T value) { return value == T(0); })) return size == 0 ? 0 : size / size;     // NaN for such a b
-        const auto [r, sizes, fit] = compare(x, b);
+        const auto& [r, sizes, fit] = compare(x, b);
         if (backward) *backward = fit.backward;
         const double terms = size > 0 ? norm(sizes) / size : 0;
         if (terms > 1e18) return std::numeric_limits<double>::infinity();       // nothing is left of b beside such an x
@@ -45,7 +45,7 @@ template <class T> struct CallersSystem : Operator<T> {
     /// Whether equations are off that a residual of `tolerance` doesn't show, since that of the largest right-hand side is in units so much larger.
     bool hides_errors(std::span<const T> x, std::span<const T> b, double tolerance) const
     {
-        const auto [r, sizes, fit] = compare(x, b);
+        const auto& [r, sizes, fit] = compare(x, b);
         std::vector<double> units(b.size());
         entries().each([&](int i, int column, T value) {
             const int j = column - matrix_.rows.base;
@@ -70,12 +70,14 @@ private:
         Fit fit;
     };
 
-    Comparison compare(std::span<const T> x, std::span<const T> b) const
+    /// Holds until the next one.
+    const Comparison& compare(std::span<const T> x, std::span<const T> b) const
     {
-        Comparison result{std::vector<T>(b.size()), std::vector<double>(b.size()), {}};
+        comparison_.r.resize(b.size());
+        comparison_.sizes.resize(b.size());
         plain_.residual(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<const double*>(b.data()),
-                        reinterpret_cast<double*>(result.r.data()), &result.fit, result.sizes.data());
-        return result;
+                        reinterpret_cast<double*>(comparison_.r.data()), &comparison_.fit, comparison_.sizes.data());
+        return comparison_;
     }
 
     Entries<T> entries() const { return {matrix_.rows, matrix_.rows.n, is_symmetric(matrix_.type), reinterpret_cast<const T*>(matrix_.values)}; }
@@ -104,6 +106,7 @@ private:
 
     Matrix matrix_;
     Product& plain_;
+    mutable Comparison comparison_;         // one object serves one thread at a time, as the products do
 };
 
 } // namespace vx

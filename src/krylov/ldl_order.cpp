@@ -139,12 +139,12 @@ template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, bo
     return result;
 }
 
-std::int64_t estimate_fill(const Rows& upper, int threads)
+FactorSize foresee_factor(const Pattern& graph, int threads)
 {
-    const Pattern graph = adjacency_of_triangle(upper);
     const Groups pairs = pairs_of(any_partners(graph));
     const Ordering found = expanded(order(quotient(graph, pairs), {}, {.method = Plan::Method::amd}), pairs);
-    return entries_of(evaluate(graph, found.perm, threads));
+    const Evaluation factor = evaluate(graph, found.perm, threads);
+    return {double(entries_of(factor)), factor.operations()};
 }
 
 template <class T> bool fills_diagonal(const Entries<T>& A)

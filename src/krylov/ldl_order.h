@@ -21,8 +21,9 @@ struct LevelRows {
 /// In which order a level eliminates the rows of A, which is an upper triangle. near: on grids in space neighbours stay together.
 template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, bool near, int threads);
 
-/// How many entries an exact factor has, in an order that avoids most fill and is found quickly.
-std::int64_t estimate_fill(const Rows& upper, int threads);
+/// What an exact factor of a symmetric matrix has, in an order that avoids most fill and is found quickly.
+struct FactorSize { double entries, operations; };
+FactorSize foresee_factor(const Pattern& graph, int threads);
 
 /// Whether hardly any row of A, an upper triangle, needs a partner: most without a diagonal entry have a neighbour that makes up for it. That has an
 /// entry of its own and a lower degree, so that it is eliminated before.

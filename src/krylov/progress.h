@@ -161,16 +161,14 @@ public:
     /// Whether the x that was judged as stagnated is at least better than the one where the method began.
     bool is_better() const { return is_better_; }
 
-    /// Whether a solution seems to take more steps than it is worth, at the pace of the last half of them: many methods need some time until b has
-    /// reached all unknowns, and others get slower and slower.
+    /// Whether a solution seems to take more steps than it is worth.
     bool is_too_slow()
     {
         if (!options_.is_worth) return false;
         digits_.push_back(std::max(digits_.empty() ? 0 : digits_.back(), -std::log(last_)));
-        const std::size_t steps = digits_.size(), half = steps / 2;
-        const double left = std::max(-std::log(options_.tolerance) - digits_.back(), 0.);
-        const double pace = (digits_.back() - (half > 0 ? digits_[half - 1] : 0)) / (steps - half);
-        return !options_.is_worth(int(steps), steps + left / std::max(pace, 1e-9));
+        forecasts_.push_back(expected_steps());
+        const std::size_t steps = digits_.size(), late = steps - steps / 4 - 1;     // residuals go up and down: the best forecast of the last ones counts
+        return !options_.is_worth(int(steps), std::max(double(steps), *std::min_element(forecasts_.begin() + late, forecasts_.end())));
     }
 
     /// Remembers x when the measure is the smallest so far. True when that did not happen for too long.
@@ -208,6 +206,25 @@ public:
     }
 
 private:
+    /// What the last half of the steps gained, compared with the quarter before, tells what twice as many will gain, and so on: some methods need a while
+    /// until b has reached all unknowns, and many get slower and slower.
+    double expected_steps() const
+    {
+        constexpr double never = 1e9;
+        const std::size_t steps = digits_.size();
+        const auto left_after = [&](std::size_t k) { return -std::log(options_.tolerance) - (k > 0 ? digits_[k - 1] : 0); };
+        const double before = left_after(steps / 4) - left_after(steps / 2);
+        double gain = left_after(steps / 2) - left_after(steps), left = left_after(steps), reach = double(steps);
+        const double growth = before > 0 ? std::min(gain / before, 2.0) : 2;
+        while (left > 0 && reach < never) {
+            gain *= growth;
+            if (gain >= left) return reach + reach * left / gain;
+            left -= gain;
+            reach *= 2;
+        }
+        return reach;
+    }
+
     /// Than x, after all: measures may have misled the method.
     bool is_kept_worse()
     {
@@ -238,7 +255,7 @@ private:
     bool is_better_ = true;
     bool is_known_ = false;                     // last_ is that of x, not an estimate
     int idle_ = 0;
-    std::vector<double> digits_;                // natural ones that each step has left
+    std::vector<double> digits_, forecasts_;    // natural ones that each step has left, and how many steps seemed to be needed then
     bool kept_ = false;
     Stopwatch clock_;
 };

@@ -10,35 +10,33 @@ namespace vx {
 
 namespace {
 
-struct Part {
-    int size = 0, levels = 0;           // by distance from a vertex at its edge
-};
-
-/// Fixed values, and equations that have nothing to do with each other, are parts of their own.
-Part largest_part(const Pattern& graph)
-{
-    std::vector<int> found(graph.n), open(graph.n, 1), level_start(graph.n + 1);
-    Part largest;
-    for (int v = 0; v < graph.n && largest.size <= graph.n / 2; ++v) {
-        if (!open[v]) continue;
-        int root = v;
-        const int levels = find_far_root({graph, open.data()}, root, level_start.data(), found.data()), size = level_start[levels];
-        if (size > largest.size) largest = {size, levels};
-        for (int k = 0; k < size; ++k) open[found[k]] = 0;
-    }
-    return largest;
-}
+/// Whether so many neighbours are many more than others have.
+bool is_hub(const Pattern& graph, int v) { return double(graph.start[v + 1] - graph.start[v]) * graph.n >= 3.0 * graph.entries(); }
 
 } // namespace
 
+/// Fixed values, and equations that have nothing to do with each other, are parts of their own.
+Shape shape_of(const Pattern& graph)
+{
+    std::vector<int> found(graph.n), open(graph.n, 1), level_start(graph.n + 1);
+    Shape result;
+    for (int v = 0; v < graph.n; ++v)
+        if (is_hub(graph, v)) open[v] = 0, ++result.hubs;
+    for (int v = 0; v < graph.n && result.size <= graph.n / 2; ++v) {
+        if (!open[v]) continue;
+        int root = v;
+        const int levels = find_far_root({graph, open.data()}, root, level_start.data(), found.data()), size = level_start[levels];
+        if (size > result.size) result.size = size, result.levels = levels;
+        for (int k = 0; k < size; ++k) open[found[k]] = 0;
+    }
+    return result;
+}
+
 bool is_spatial(const Pattern& graph)
 {
-    const double average = double(graph.entries()) / graph.n;
-    for (int v = 0; v < graph.n; ++v) {
-        const int neighbours = graph.start[v + 1] - graph.start[v];
-        if (neighbours >= 3 * average) return false;
-    }
-    const auto [size, levels] = largest_part(graph);
+    for (int v = 0; v < graph.n; ++v)
+        if (is_hub(graph, v)) return false;
+    const auto [hubs, size, levels] = shape_of(graph);
     return size > 1000 && size > 2 * std::sqrt(double(size)) * levels;
 }
 

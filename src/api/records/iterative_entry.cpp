@@ -4,16 +4,16 @@
 #include <utility>
 
 #include "api/export.h"
-#include "krylov/scalar_entry.h"
+#include "krylov/adaptive_solver.h"
 
 using namespace vx;
 
 namespace {
 
 /// Serves all callers.
-IterativeSolver& shared_solver()
+AdaptiveSolver& shared_solver()
 {
-    static IterativeSolver solver;
+    static AdaptiveSolver solver;
     return solver;
 }
 

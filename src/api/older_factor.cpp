@@ -1,4 +1,4 @@
-#include "api/iteration.h"
+#include "api/older_factor.h"
 
 #include <algorithm>
 #include <atomic>

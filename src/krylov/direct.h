@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+
+#include "factor/factor.h"
+
+namespace vx {
+
+/// The direct solver as this folder calls it. It keeps no copy of the matrix: whoever has one brings it each time, with the same entries and maybe
+/// other values. Throws what the analysis and the factorization throw.
+class DirectSolver {
+public:
+    /// Analyses the matrix. matches: rows and columns, since its diagonal may be weak.
+    DirectSolver(const Matrix& matrix, bool matches, int threads);
+
+    void factorize(const Matrix& matrix);
+    bool has_factor() const { return factor_ && factor_->holds == Factor::Holds::factor; }
+
+    /// x := A⁻¹ b, or with the transposed matrix; false when that isn't finite.
+    bool solve(const double* b, double* x, int columns = 1, bool transposed = false) const;
+    /// The same with all that helps in difficult cases, other factors included. False: x is no solution.
+    bool solve_refined(const Matrix& matrix, const double* b, double* x, int columns = 1) const;
+
+    const Analysis& analysis() const { return *analysis_; }
+    const Factor& factor() const { return *factor_; }
+    Determinant determinant() const;            // as this factor has it: to check it may take longer than the factorization
+    double bytes() const;                       // that the factor takes
+
+private:
+    int threads_;
+    std::shared_ptr<const Analysis> analysis_;
+    std::shared_ptr<Factor> factor_;            // null: it is still to be made
+};
+
+} // namespace vx

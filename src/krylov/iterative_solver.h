@@ -1,0 +1,104 @@
+#pragma once
+
+#include <functional>
+
+#include "krylov/callers_system.h"
+#include "krylov/classes.h"
+#include "krylov/methods.h"
+#include "krylov/pace.h"
+#include "krylov/ways.h"
+
+namespace vx {
+
+/// A call of the iterative mode, in the terms of the direct solver: phases of two digits, arrays numbered from 1, which are only read.
+struct IterativeCall {
+    int phase = 0;
+    int type = 0;                       // 11 and 1: all entries are there; else the upper triangle of a symmetric matrix
+    bool is_complex = false;
+    int n = 0;
+    const int *ia = nullptr, *ja = nullptr;
+    const double* a = nullptr;
+    int columns = 1;                    // of b and x
+    const double* b = nullptr;
+    double* x = nullptr;                // the first guess, when it is better than zero
+    int threads = 1;                    // at most
+    int expected_negative = 0;          // eigenvalues; a count very close to it is taken for it
+    bool may_choose = false;            // nobody has said how: see krylov/ways.h
+    bool may_change = false;            // to the direct solver, when the rules fail
+
+    bool solves() const { return phase % 10 == 3; }
+};
+
+/// Types that store both triangles.
+inline bool is_whole(int type) { return type == 11 || type == 1; }
+
+struct IterativeResult {
+    bool prepared = false;              // the next ones were found
+    int perturbed = 0, positive = 0, negative = 0, entries = 0;
+    double log_determinant = 0;         // NaN: there is no factor that tells
+    double determinant_phase = 0;       // of a complex matrix
+
+    bool solved = false;                // and these were found: of the worst column
+    int steps = 0;
+    double residual = 0;                // ‖b - A x‖ / ‖b‖
+    int status = 0;                     // 0, or what a method says when it fails
+    double kilobytes = 0;
+};
+
+Matrix matrix_of(const IterativeCall& call);
+
+/// The caller's matrix, numbered from 0.
+template <class T> Entries<T> entries_of(const IterativeCall& call, Sparse<T>& own) { return numbered<T>(matrix_of(call), !is_whole(call.type), own); }
+
+/// Up to which a matrix gets an exact factor in any case. Who asks for less wants levels.
+constexpr int usual_level_size = 5000;
+
+/// The caller's rules, changed for a way to solve.
+zema_pars rules_for(Way way, zema_pars rules, const IterativeCall& call, bool may_be_definite);
+
+/// Throws Failure for what can't be worked with.
+void check(const zema_pars& rules, const IterativeCall& call);
+
+/// Solves once, as the rules say, with a Krylov method and a preconditioner that is kept between the calls.
+class IterativeSolver {
+public:
+    struct Column {
+        int steps = 0, status = 0;
+        double residual = 0;            // ‖b - A x‖ / ‖b‖
+        double backward = 0;            // the largest error of an equation in relation to its terms
+    };
+
+    /// Makes the preconditioner for call.phase: in phases 22 and 23 from what an earlier one for the same entries found. patient: rows wait for no
+    /// reason but a tiny pivot. Throws Failure.
+    void prepare(const zema_pars& rules, const IterativeCall& call, bool patient = false);
+    /// What the preconditioner tells about the matrix.
+    void tell(const zema_pars& rules, const IterativeCall& call, IterativeResult& result) const;
+    bool is_only_analysed() const { return M_ && M_->phase == 11; }
+    /// Whether a patient one may help: rows that wait can do harm.
+    bool has_alternative() const;
+
+    /// Solves one system from x on. A: the matrix of the call. is_worth: as in Options.
+    template <class T>
+    Column solve(const zema_pars& rules, const IterativeCall& call, const CallersSystem<T>& A, std::span<const T> b, std::span<T> x,
+                 const std::function<bool(int, double)>& is_worth = {});
+
+    /// Of the vectors and of what was prepared in this call.
+    double kilobytes(const zema_pars& rules, const IterativeCall& call) const;
+
+    /// The next solve goes without a preconditioner.
+    void release() { M_.reset(); }
+
+private:
+    template <class T> void build(const zema_pars& rules, const IterativeCall& call);
+
+    OwnedPreconditioner M_;
+    int code_ = 0;                      // which one it is
+    int n_ = 0;                         // of the matrix that it was made for
+    bool is_complex_ = false;
+    StepTimes step_times_;
+};
+
+/// The values that a record begins with.
+void write_defaults(zema_pars& pars, bool exact);
+
+} // namespace vx

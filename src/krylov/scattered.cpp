@@ -1,0 +1,70 @@
+#include "krylov/scattered.h"
+
+#include <cmath>
+#include <cstdlib>
+
+#include "krylov/spatial.h"
+#include "sparse/adjacency.h"
+#include "sparse/algebra.h"
+#include "sparse/permutation.h"
+
+namespace vx {
+
+namespace {
+
+/// Whether neighbours are, on average, far from each other.
+bool is_scattered(const Entries<double>& A)
+{
+    double sum = 0;
+    A.each([&](int i, int j, double) { sum += std::abs(i - j); });
+    return sum > 0.05 * A.rows.n * A.rows.entries();
+}
+
+std::vector<int> positions(const std::vector<int>& order)
+{
+    std::vector<int> position(order.size());
+    invert(order, position.data());
+    return position;
+}
+
+} // namespace
+
+/// All searches are slow in such a matrix, but a first one can help the others.
+void Scattered::set(const Entries<double>& A)
+{
+    if (is_empty()) {
+        if (!is_scattered(A)) return;
+        const Pattern given = adjacency_of_triangle(A.rows);
+        const std::vector<int> order = order_by_search(given);
+        position_ = positions(order);
+        const auto from = [&](int k) { return order[k]; };
+        const auto to = [&](int v) { return position_[v]; };
+        const Pattern graph = filtered(given, given.n, from, to, [](int, int) { return true; });
+        const std::vector<int> near = positions(order_by_levels(graph));
+        for (int& p : position_) p = near[p];
+    }
+    A_ = permuted<double>(A, position_);
+    for (int& start : A_.start) ++start;
+    for (int& column : A_.column) ++column;
+}
+
+IterativeCall Scattered::call(IterativeCall original) const
+{
+    if (is_empty()) return original;
+    original.ia = A_.start.data();
+    original.ja = A_.column.data();
+    original.a = A_.value.data();
+    return original;
+}
+
+void Scattered::move(std::span<const double> from, std::span<double> to) const
+{
+    for (std::size_t i = 0; i < from.size(); ++i) to[position_[i]] = from[i];
+}
+
+void Scattered::move_back(std::span<const double> from, std::span<double> to) const
+{
+    for (std::size_t i = 0; i < to.size(); ++i) to[i] = from[position_[i]];
+}
+
+} // namespace vx

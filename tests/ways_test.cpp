@@ -1,0 +1,68 @@
+// Which way the iterative mode goes, as costs become known.
+
+#include <gtest/gtest.h>
+
+#include "krylov/ways.h"
+
+using namespace vx;
+
+namespace {
+
+/// A diagonal with steps of cost 1, an incomplete factor that takes 100 and does the work of five in two, and a direct solver that takes 1000.
+Ways three_ways() { return Ways({{.way = Way::diagonal, .step = 1}, {.way = Way::sparse, .preparation = 100, .step = 2, .gain = 5}, {.way = Way::direct, .preparation = 1000}}); }
+
+/// After how many steps another way takes over, when each step lets expect so many; and which one.
+std::pair<int, Way> leaves(Ways ways, double expected, int others)
+{
+    Prospect& first = ways.best(1 + others);
+    for (int done = 1; done < expected; ++done)
+        if (Prospect& next = ways.best_after(first, done, expected, others); &next != &first) return {done, next.way};
+    return {0, first.way};
+}
+
+} // namespace
+
+TEST(Ways, NoneCostsMoreThanWhatOthersWouldStillNeed)
+{
+    const struct { const char* name; double expected; int others; bool stays; Way next; } cases[] = {
+        {"soon there", 50, 0, true, Way::diagonal},
+        {"a while", 400, 0, false, Way::sparse},
+        {"no end in sight", 1e9, 0, false, Way::sparse},
+        {"a while, and for many", 400, 50, false, Way::direct},
+    };
+    for (const auto& [name, expected, others, stays, next] : cases) {
+        SCOPED_TRACE(name);
+        const auto [done, way] = leaves(three_ways(), expected, others);
+        EXPECT_EQ(done == 0, stays);
+        EXPECT_EQ(way, next);
+        EXPECT_LE(done, way == Way::direct ? 125 : 50) << "hopeless steps are a small part of what others take";
+    }
+}
+
+TEST(Ways, RememberWhatWasSeenAndWhatFailed)
+{
+    Ways ways = three_ways();
+    ways.see(ways.best(1), 300);
+    EXPECT_EQ(ways.best(1).way, Way::sparse);
+    EXPECT_EQ(ways.best(100).way, Way::direct) << "for many solutions";
+    ASSERT_TRUE(ways.drop(Way::sparse));
+    EXPECT_EQ(ways.best(1).way, Way::diagonal);
+    ASSERT_TRUE(ways.drop(Way::diagonal));
+    EXPECT_FALSE(ways.drop(Way::direct)) << "the last one stays";
+    EXPECT_EQ(ways.best(1).way, Way::direct);
+}
+
+TEST(Ways, OldPreparationsServeWhileNewOnesTakeLonger)
+{
+    Ways ways({{.way = Way::sparse, .step = 1, .renewal = 100}, {.way = Way::direct, .preparation = 1e6}});
+    Prospect& way = ways.best(1);
+    way.is_ready = true;
+    ways.see(way, 20);
+    for (const double expected : {60., 500.}) {
+        ways.renew(true);
+        EXPECT_TRUE(way.is_old);
+        EXPECT_EQ(&ways.best_after(way, 50, expected, 0), &way);
+        EXPECT_EQ(way.is_ready, expected < 100) << expected;
+    }
+    EXPECT_EQ(way.preparation, 100);
+}
