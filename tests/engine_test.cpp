@@ -111,9 +111,10 @@ TEST(Engine, LetsSolvesKeepAnotherFactorWhereNoPivotIsEverReplaced)
         const auto analysis = analyse(matrix, {.type = matrix.type}, nullptr);
         Factor factor;
         factorize({.analysis = *analysis, .matrix = matrix, .options = {}}, factor);
-        const auto second = other_factor({matrix, *analysis, factor, 1}, 0);
+        bool lacks_memory = false;
+        const auto second = other_factor({matrix, *analysis, factor, 1}, Way::rows, lacks_memory);
         ASSERT_TRUE(second);
-        EXPECT_EQ(other_factor({matrix, *analysis, factor, 1}, 0), second) << "type " << type;
+        EXPECT_EQ(other_factor({matrix, *analysis, factor, 1}, Way::rows, lacks_memory), second) << "type " << type;
     }
 }
 

@@ -452,6 +452,29 @@ TEST(Factorization, MendsSchurComplementsThatLostTheirDigits)
         }
 }
 
+// Waves on a grid of equal entries leave no sound pivots, wherever they are looked for. det A = det A₁₁ · det S, and the eigenvalues are known.
+TEST(Factorization, FindsDeterminantsAndSchurComplementsWithoutPivots)
+{
+    for (const int type : {-2, 11})
+        for (const int schur : {0, 1}) {
+            constexpr int width = 16, height = 18;
+            SCOPED_TRACE(testing::Message() << "type " << type << ", Schur equations " << schur);
+            Problem p = grid(type, width, height, 1, 1e-3);
+            double expected = 0;
+            for (int i = 1; i <= width; ++i)
+                for (int j = 1; j <= height; ++j)
+                    expected += std::log(std::abs(1e-3 - 2 * std::cos(M_PI * i / (width + 1)) - 2 * std::cos(M_PI * j / (height + 1))));
+            Solver solver(type);
+            solver.iparm(33) = 1;
+            solver.iparm(38) = schur;
+            ASSERT_EQ(solver.call(12, p), 0);
+            double s[2] = {1, 0};
+            int start[2], column;
+            if (schur) vextral_get_schur(solver.pt.data(), &solver.maxfct, &solver.mnum, &type, s, start, &column);
+            EXPECT_NEAR(solver.dparm(33) + std::log(std::abs(s[0])), expected, 1e-6);
+        }
+}
+
 // Whoever first asks for the determinant, and whatever was kept of an older factor or goes to files.
 TEST(Factorization, MendsLateAndPartialResults)
 {

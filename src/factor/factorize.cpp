@@ -175,9 +175,7 @@ std::shared_ptr<OtherFactors> others_after(OtherFactors* before)
     auto others = std::make_shared<OtherFactors>();
     if (!before) return others;
     const std::lock_guard lock(before->mutex);
-    others->helped = before->helped;
-    others->fruitless = before->replaced_when_nothing_helped > 0 ? before->fruitless + 1 : 0;
-    others->replaced_before = others->replaced_when_nothing_helped = int(before->replaced_when_nothing_helped);
+    others->helped_before = before->helps ? before->helps : before->helped_before;
     return others;
 }
 

@@ -201,9 +201,4 @@ PivotSizes pivot_sizes(const Analysis& a, const Factor& factor)
     });
 }
 
-bool has_even_pivots(const Factor& factor, const Determinant& pivots, double least)
-{
-    return factor.summary.perturbed == 0 && pivots.least_pivot > least * pivots.largest_pivot;
-}
-
 } // namespace vx

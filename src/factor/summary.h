@@ -20,7 +20,4 @@ Determinant determinant(const Analysis& analysis, const Factor& factor);
 struct PivotSizes { double least, largest; };
 PivotSizes pivot_sizes(const Analysis& analysis, const Factor& factor);
 
-/// Whether none was replaced and the least one is larger than so much of the largest.
-bool has_even_pivots(const Factor& factor, const Determinant& pivots, double least);
-
 } // namespace vx

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "factor/subtracted.h"
+#include "sparse/product.h"
 #include "sparse/values.h"
 
 namespace vx {
@@ -162,6 +163,42 @@ void replace_schur(const Analysis& analysis, Factor& factor, const Analysis& oth
             value = typename F::Value(upper ? Field<Wide, F::hermitian>::mirror(better) : better);
         });
     });
+}
+
+void replace_schur(const Analysis& analysis, Factor& factor, const Matrix& matrix, const OrthogonalFactor& leading, int threads)
+{
+    constexpr int most = 64, kept = 1024;               // columns that are solved for together, and that are entered together
+    const int n = analysis.n, schur = analysis.plan.schur, before = n - schur, parts = vx::parts(matrix.type);
+    const std::size_t length = std::size_t(n) * parts, own = std::size_t(schur) * parts;
+    Product product(matrix, false, threads);
+    std::vector<double> x(std::min(most, schur) * length), b(x.size()), found(std::min(kept, schur) * own);
+    for (int first = 0; first < schur; first += kept) {
+        const int end = std::min(schur, first + kept);
+        for (int j = first; j < end; j += most) {
+            const int count = std::min(most, end - j);
+            const auto set_own = [&](std::vector<double>& v, double diagonal) {
+                for (int c = 0; c < count; ++c) {
+                    std::fill_n(&v[c * length + std::size_t(before) * parts], own, 0.);
+                    v[c * length + std::size_t(before + j + c) * parts] = diagonal;
+                }
+            };
+            std::ranges::fill(x, 0);
+            set_own(x, -1);
+            product.multiply(count, x.data(), b.data());
+            set_own(b, 1);
+            leading.solve(false, count, b.data());
+            product.multiply(count, b.data(), x.data());
+            for (int c = 0; c < count; ++c) std::copy_n(&x[c * length + std::size_t(before) * parts], own, &found[(j + c - first) * own]);
+        }
+        with_field(factor.type, factor.options, [&]<class F>(F) {
+            using Wide = typename F::Input;
+            const Wide* const from = reinterpret_cast<const Wide*>(found.data());
+            for_each_entry<typename F::Value>(analysis, factor, {first_supernode(analysis), analysis.supernodes() - 1},
+                                              [&](int i, int j, typename F::Value& value) {
+                if (j >= first && j < end) value = typename F::Value(from[std::size_t(j - first) * schur + i]);
+            });
+        });
+    }
 }
 
 } // namespace vx

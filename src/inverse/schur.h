@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "factor/factor.h"
+#include "solve/orthogonal_factor.h"
 
 namespace vx {
 
@@ -38,5 +39,8 @@ std::vector<double> schur_column_sizes(const Analysis& analysis, const Factor& f
 /// Puts the Schur complement that another factor of the same matrix found in place of a factor's own, which is not in files. The other
 /// one is in double precision, of the same type or a general one, and its Schur complement is no larger than copy_schur() can take.
 void replace_schur(const Analysis& analysis, Factor& factor, const Analysis& other_analysis, const Factor& other);
+
+/// The same by solves with the equations before it, A₂₂ - A₂₁·A₁₁⁻¹·A₁₂. The others of the orthogonal factor are x(i) = b(i).
+void replace_schur(const Analysis& analysis, Factor& factor, const Matrix& matrix, const OrthogonalFactor& leading, int threads);
 
 } // namespace vx

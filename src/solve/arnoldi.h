@@ -58,8 +58,9 @@ public:
 
     int size() const { return int(columns_.size()); }
 
-    /// Takes in a column that has entries for the first rows. False, and nothing changes, when it depends on those before.
-    bool add(std::vector<T> h)
+    /// Takes in a column that has entries for the first rows. False, and nothing but dependence() changes, when it depends on those before: at most
+    /// `noise` is left of it.
+    bool add(std::vector<T> h, double noise = 0)
     {
         for (const Rotation& rotation : rotations_) rotation.apply(h);
         const int j = size();
@@ -70,8 +71,9 @@ public:
             rotations_.push_back({i, h[i] / length, h[i + 1] / length});
             rotations_.back().apply(h);
         }
-        if (is_useless(h[j])) {
+        if (is_useless(h[j]) || std::abs(h[j]) <= noise) {
             rotations_.resize(before);
+            dependence_ = solve(std::move(h));
             return false;
         }
         g_.resize(std::max(g_.size(), h.size()));
@@ -87,15 +89,10 @@ public:
         return std::sqrt(square);
     }
 
-    std::vector<T> solution() const
-    {
-        std::vector<T> y(g_.begin(), g_.begin() + size());
-        for (int j = size() - 1; j >= 0; --j) {
-            y[j] /= columns_[j][j];
-            for (int i = 0; i < j; ++i) y[i] -= columns_[j][i] * y[j];
-        }
-        return y;
-    }
+    std::vector<T> solution() const { return solve(g_); }
+
+    /// The combination of columns that gave the one which depends on them.
+    const std::vector<T>& dependence() const { return dependence_; }
 
     /// The direction that no combination of the columns reaches, when H has one row more than columns.
     std::vector<T> complement() const
@@ -107,6 +104,16 @@ public:
     }
 
 private:
+    std::vector<T> solve(std::vector<T> y) const
+    {
+        y.resize(size());
+        for (int j = size() - 1; j >= 0; --j) {
+            y[j] /= columns_[j][j];
+            for (int i = 0; i < j; ++i) y[i] -= columns_[j][i] * y[j];
+        }
+        return y;
+    }
+
     /// Rows i and i+1 with the unitary [c̄ s̄; -s c].
     struct Rotation {
         int i;
@@ -127,7 +134,7 @@ private:
         }
     };
 
-    std::vector<T> g_;
+    std::vector<T> g_, dependence_;
     std::vector<std::vector<T>> columns_;
     std::vector<Rotation> rotations_;
 };

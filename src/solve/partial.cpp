@@ -5,44 +5,11 @@
 #include <vector>
 
 #include "base/vector.h"
-#include "sparse/values.h"
+#include "solve/as_general.h"
 
 namespace vx {
 
 namespace {
-
-/// The equations before the last `count`, whose own become x(i) = b(i).
-class Leading {
-public:
-    Leading(const Matrix& matrix, int count) : matrix_(matrix)
-    {
-        const Rows& rows = matrix.rows;
-        const int parts = vx::parts(matrix.type), end = rows.n - count;
-        pattern_.n = rows.n;
-        pattern_.index.reserve(rows.entries() + std::size_t(count));
-        values_.reserve(pattern_.index.capacity() * parts);
-        for (int i = 0; i < rows.n; ++i) {
-            for (int k = rows.first(i); i < end && k < rows.end(i) && rows.column(k) < end; ++k) {
-                pattern_.index.push_back(rows.column(k));
-                values_.insert(values_.end(), matrix.values + std::int64_t(k) * parts, matrix.values + (k + std::int64_t(1)) * parts);
-            }
-            if (i >= end) {
-                pattern_.index.push_back(i);
-                values_.push_back(1);
-                if (parts == 2) values_.push_back(0);
-            }
-            pattern_.start.push_back(int(pattern_.index.size()));
-        }
-        matrix_.rows = pattern_;
-        matrix_.values = values_.data();
-    }
-    operator const Matrix&() const { return matrix_; }
-
-private:
-    Matrix matrix_;
-    Pattern pattern_;
-    std::vector<double> values_;
-};
 
 /// Some equations of a solve, in the order in which callers pass them.
 struct Chosen {

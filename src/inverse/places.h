@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "factor/factor.h"
+#include "solve/system.h"
+
+namespace vx {
+
+/// Where an entry of the inverse stands, by the caller's numbers.
+struct Place { int row, column; };
+using Places = std::vector<Place>;
+using Values = std::vector<double>;         // by place, complex ones as pairs
+
+/// Finds entries of the inverse. With B the matrix that was factorized and i, j equations of the caller,
+/// A⁻¹(i, j) = column scale(i) · B⁻¹(position of i, position of the column matched to row j) · row scale(j).
+class InverseMap {
+public:
+    InverseMap(const Analysis& a, const Factor& factor);
+
+    Place in_factor(int i, int j) const { return {a_.position[i], a_.position[matched_column_.empty() ? j : matched_column_[j]]}; }
+    double scale(int i, int j) const { return factor_.scaling ? factor_.scaling->column[i] * factor_.scaling->row[j] : 1; }
+
+    struct Entry { std::int64_t at = -1; bool upper = false; };
+
+    /// Among the values of the factor; at < 0: outside its pattern, which can happen when rows were matched to columns, and is said of
+    /// all when there are several diagonal blocks: the inverse has entries between them for which L has no place.
+    Entry find(int i, int j) const;
+
+private:
+    Entry in_column(int r, int c, std::int64_t start, int left_out, bool upper) const;
+
+    const Analysis& a_;
+    const Factor& factor_;
+    std::vector<int> matched_column_;       // by row; empty: every row is its own
+};
+
+/// Those that a solve with the factor finds. beside_factor: only where it has no place for an entry of the inverse; the others are 0.
+Values solve_for_places(const Analysis& a, const Factor& factor, const Places& places, bool beside_factor, int threads);
+
+/// The same without pivots. general: the matrix that was factorized. Places where its transpose has no entry take solves.
+Values find_places(const OrthogonalFactor& factor, const Matrix& general, const Places& places, int threads);
+
+/// Where a matrix has entries. Those of a general one are followed by the same places in its transpose.
+Places places_of(const Matrix& matrix);
+
+/// What rounding errors leave in solutions of a few equations with random right-hand sides, and in inverses.
+struct Noise {
+    explicit Noise(const System& system);
+
+    double growth = 1;                              // roundings of the terms of an equation
+    std::vector<double> unknown;                    // by row of the inverse
+    std::vector<double> equation;                   // by column: in that unit
+};
+
+/// How far an inverse is from the right one, as far as that can be seen: rows of the matrix times its columns give 1. Errors along a direction that the matrix
+/// nearly loses are spread over all rows, so their sum counts, too. Others cancel each other out there, and the noise is compared with the largest entry in each
+/// column. transposed: by entry of the matrix, that of the inverse in the transposed place.
+double misfit(const Matrix& matrix, const double* transposed, const Noise& noise);
+
+} // namespace vx

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "solve/acceptance.h"
+
+namespace vx {
+
+/// A column of x on its way to a solution. One factor after the other corrects it, from the best x that there was.
+class Column {
+public:
+    /// x holds a first solution.
+    Column(Acceptance& rule, const double* b, double* x);
+
+    /// Goes on with this factor, from x as it is.
+    void begin(const System& system);
+
+    /// Adds `change` to x and returns whether that came much closer. A change may be next to a null vector of the matrix: solutions of singular systems drift
+    /// along these without end, and optimisers want moderate ones. Then x stays as it is.
+    bool correct();
+
+    /// If rounding errors are all that the matrix makes of v, it is singular.
+    void look_for_null_vector(const double* v);
+
+    /// Back to the best x.
+    void restore();
+
+    /// How far x is from where it should be: see Acceptance::distance().
+    double distance() const { return distance_; }
+    bool is_accepted() const { return excess_ <= 1; }
+    bool is_singular() const { return is_singular_; }
+    bool is_good_enough() { return rule_.is_good_enough(b_); }
+
+    /// Whether nothing more is wanted.
+    bool is_done() const { return distance_ <= 1 || (is_singular_ && is_accepted()); }
+
+    /// b - A·x, and by equation |b| + |A|·|x|.
+    const double* residual() const { return rule_.residual(); }
+    const double* sizes() const { return rule_.sizes(); }
+    Product& product() { return rule_.product(); }
+
+    Buffer<double> change;
+
+private:
+    void look();
+    void keep();
+
+    Acceptance& rule_;
+    const double* const b_;
+    double* const x_;
+    const std::int64_t length_;
+    Fit fit_;                               // of x, in units that make equations comparable
+    double excess_ = 0, distance_ = 0;
+    double least_ = 0;                      // distance of the best x
+    bool is_singular_ = false, excuses_ = false;
+    Buffer<double> best_;
+};
+
+} // namespace vx

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <vector>
+
+#include "solve/orthogonal_fronts.h"
+
+namespace vx {
+
+/// x := op(A)⁻¹·x with the fronts of A = Q·R. sizes: those that they were made with. contradiction: see OrthogonalFactor::solve().
+template <class T>
+void solve(const OrthogonalStructure& structure, const std::vector<Front<T>>& fronts, const Sizes& sizes, bool transposed, Block<T> x,
+           double* contradiction);
+
+/// ‖R⁻¹‖ without missing columns, from below. dependent: the column, by position, that may best be left out to make it smaller.
+template <class T> double inverse_norm(const OrthogonalStructure& structure, const std::vector<Front<T>>& fronts, int& dependent);
+
+} // namespace vx
