@@ -38,14 +38,14 @@ public:
     /// Whether the last equations of A·(y, x) = (0, S·x) hold, too.
     bool has_schur()
     {
-        std::ranges::copy(schur_column_sizes(a_, factor_), &sizes_.column[leading_]);       // else one hides others: 2 of 5,000 were wrong
+        std::ranges::copy(schur_column_sizes(a_, factor_), &sizes_.column[leading_]);       // else a large one hides errors of others
         return schur_misfit() <= (single_ ? 1e-4 : 1e-11);
     }
 
 private:
     std::size_t size(int equations) const { return std::size_t(equations) * parts_; }
 
-    /// Of a random x when F⁻¹·A is applied: its norm and its part along x, in the units of the unknowns.
+    /// How F⁻¹·A changes a random x: by its norm and by its part along x, in the units of the unknowns.
     double change()
     {
         multiply_random();

@@ -11,7 +11,7 @@ namespace vx {
 /// is wanted.
 bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor, std::optional<Determinant>& determinant, int threads);
 
-/// The same for the determinant of a factor that others may be solving with: it stays as it is.
+/// The determinant of a factor that others may be solving with: it stays as it is, also where another one has to tell.
 Determinant checked_determinant(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
 
 } // namespace vx

@@ -33,7 +33,7 @@ template <class T, class Factor, class Visit> void for_each_entry(const Analysis
 
 int first_supernode(const Analysis& a) { return a.supernode_of[std::max(a.n - a.plan.schur, 0)]; }
 
-/// The same for all of them.
+/// for_each_entry() for the supernodes of all parts.
 template <class T, class Visit> void for_each_entry(const Analysis& a, const Factor& factor, Visit&& visit)
 {
     for_each_part(a, factor, first_supernode(a),

@@ -33,7 +33,7 @@ void multiply_by_schur(const Analysis& analysis, const Factor& factor, const dou
 /// less time than the factorization.
 bool has_schur_digits(const Analysis& analysis, const Factor& factor);
 
-/// Those of its columns: divided by them, and rows by theirs, its largest entries are about 1.
+/// The sizes of its columns: divided by them, and rows by theirs, its largest entries are about 1.
 std::vector<double> schur_column_sizes(const Analysis& analysis, const Factor& factor);
 
 /// Puts the Schur complement that another factor of the same matrix found in place of a factor's own, which is not in files. The other

@@ -87,7 +87,7 @@ private:
     const Sweep<T, K> sweep_;
 };
 
-/// The same for factors in parts: entries between them reach far, so it goes through the whole factor.
+/// Solves with factors in parts: entries between them reach far, so it goes through the whole factor.
 template <class T, int K> class WholeSolver {
 public:
     using Value = typename Field<T>::Input;

@@ -30,7 +30,7 @@ public:
     /// factor is worse than one with an analysis of its own may be: then this one is of no use any more.
     bool renew(const Entries<T>& A);
     void complete();
-    /// The same for the matrix A that was analysed. False when it doesn't serve as a factor, however many pivots were replaced.
+    /// complete() for the matrix A that was analysed. False when it doesn't serve as a factor, however many pivots were replaced.
     bool complete_well(const Entries<T>& A);
 
     int size() const { return A_.rows(); }

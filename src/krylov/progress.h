@@ -24,7 +24,7 @@ template <class T> double unit_of(std::span<const T> b)
     return fits ? 1 : std::ldexp(1, std::ilogb(size));
 }
 
-/// The same for the values of a matrix: near most of them. Throws when one is no number.
+/// Such a unit for the values of a matrix: near most of them. Throws when one is no number.
 double unit_of(std::int64_t count, const double* a);
 
 template <class T> T dot(const std::vector<T>& x, const std::vector<T>& y) { return dot(std::int64_t(x.size()), x.data(), y.data()); }
@@ -70,8 +70,8 @@ public:
     /// Whether so many of them hardly changed it. Never before there were more steps than are remembered.
     bool stagnate(double residual, int patience) const
     {
-        const double little = residual > 1e-8 ? 0.001 : 0.01;
-        const auto idle = std::count_if(rates_, rates_ + size, [=](double rate) { return std::abs(rate - 1) < little; });
+        const double least_change = residual > 1e-8 ? 0.001 : 0.01;
+        const auto idle = std::count_if(rates_, rates_ + size, [=](double rate) { return std::abs(rate - 1) < least_change; });
         if (count_ <= size || idle < patience) return false;
         LOG_DEBUG("No improvement in %d steps.  Exitus.", int(idle));
         return true;
@@ -150,7 +150,7 @@ public:
     Status judge(std::span<const T> x, double seen) { return judge(x, seen, [](const std::vector<T>& r) { return norm(r); }); }
     Status judge(double seen) { return judge(x_, seen); }
 
-    /// The same after a breakdown: to begin anew where the method got somewhere before it, else to end with this status.
+    /// judge() after a breakdown: to begin anew where the method got somewhere before it, else to end with this status.
     Status judge_breakdown(Status broken)
     {
         if (options_.is_inner) return broken;

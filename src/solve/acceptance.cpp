@@ -98,12 +98,12 @@ void Acceptance::excuse(const double* x)
 /// The estimated error of x / its largest entry, in units that make equations comparable.
 double Acceptance::forward_error(const double* b, const double* x, double backward)
 {
-    if (system_->factor.summary.perturbed > 0) return infinity;          // these pivots hide the condition: without this, one random x in 10,000 was wrong
+    if (system_->factor.summary.perturbed > 0) return infinity;          // these pivots hide the condition
     std::vector<double> first(b, b + system_->length());
-    constexpr double much = 10;                                         // what has grown since the first solution consists of errors
+    constexpr double largest_growth = 10;                               // what has grown since the first solution consists of errors
     system_->solve(1, first.data(), first.data());
     const double norm = this->norm(x);
-    if (norm > much * this->norm(first.data())) return infinity;
+    if (norm > largest_growth * this->norm(first.data())) return infinity;
     return backward * estimate_inverse(*system_, sizes_.data(), units().unknown.data()) / norm;
 }
 

@@ -36,7 +36,7 @@ private:
     std::vector<bool> seen_;
 };
 
-/// Of the determinant. The columns are a permutation.
+/// The phase of the determinant. The columns are a permutation.
 double phase(const Rows& rows, const Complex* values)
 {
     std::vector<int> column(rows.n);

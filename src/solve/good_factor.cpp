@@ -47,8 +47,8 @@ void factorize_in_range(Job job, Factor& factor)
     if (!failure) return;
     const double largest = largest_scaled(job.matrix, job.scaling.get());
     if (!(largest > 0 && std::isfinite(largest))) std::rethrow_exception(failure);
-    for (const double much : {1., 1e8}) {
-        job.tiny = much * largest;
+    for (const double share : {1., 1e8}) {
+        job.tiny = share * largest;
         if (!(failure = attempt(job, factor))) return;
     }
     std::rethrow_exception(failure);

@@ -43,7 +43,7 @@ public:
         on_team(threads, work);
     }
 
-    // The same in steps, for parts without sums apart whose values are in memory one after the other.
+    // A solve in steps, for parts without sums apart whose values are in memory one after the other.
 
     void gather_all(int columns, const Value* b, Value* x)
     {

@@ -21,12 +21,12 @@ struct Chosen {
 /// They as parts of whole solutions, where all other right-hand sides are 0.
 RefineResult solve_chosen(const Chosen& chosen, int n, int parts, int columns, const double* b, double* x, const WholeSolve& solve_whole)
 {
-    constexpr int most = 8;                 // columns at a time, which share passes over the factor; callers may have no memory for more
+    constexpr int most_columns = 8;         // columns at a time, which share passes over the factor; callers may have no memory for more
     const std::int64_t length = chosen.length * parts, whole = std::int64_t(n) * parts;
-    std::vector<double> right_sides(whole * std::min(columns, most)), solutions(right_sides.size());
+    std::vector<double> right_sides(whole * std::min(columns, most_columns)), solutions(right_sides.size());
     RefineResult result;
     for (int count; columns > 0; columns -= count, b += length * count, x += length * count) {
-        count = std::min(columns, most);
+        count = std::min(columns, most_columns);
         const auto for_each_value = [&](auto&& visit) {         // with its places in whole columns and in those of the caller
             for (int c = 0; c < count; ++c)
                 for (std::int64_t k = 0; k < std::ssize(chosen.equations) * parts; ++k) {

@@ -49,7 +49,7 @@ bool must_hold(const Matrix& matrix, int columns, const double* b, const double*
     return true;
 }
 
-/// The same with bounds for the errors of a factor.
+/// Whether the equations must hold, by bounds for the errors of a factor.
 bool must_hold(const Matrix& matrix, const ErrorBounds& bounds, int columns, const double* b, const double* x)
 {
     const std::int64_t length = std::int64_t(matrix.rows.n) * parts(matrix.type);

@@ -18,10 +18,10 @@ constexpr int few = 20;                                 // replaced pivots that 
 /// Iterative refinement: solves for what is left of b.
 int refine(Column& column, const System& system)
 {
-    constexpr int most = 10;
+    constexpr int most_steps = 10;
     constexpr double barely = 0.1;                      // near enough, but another step is worth its time
     int steps = 0;
-    for (bool improves = true; improves && column.distance() > barely && steps < most; ++steps) {
+    for (bool improves = true; improves && column.distance() > barely && steps < most_steps; ++steps) {
         system.solve(1, column.residual(), column.change.data());
         improves = column.correct();
     }

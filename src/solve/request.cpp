@@ -44,7 +44,7 @@ Triangles triangles_of(const Factor& factor, bool transposed)
     return {.backward_upper = true, .before = rows, .after = columns};
 }
 
-/// Of the marked equations, or in factor order of all that stand with them at its end.
+/// The places of the marked equations, or in factor order of all that stand with them at its end.
 std::vector<int> places(const Analysis& a, bool factor_order, bool compressed)
 {
     std::vector<int> place(a.n, -1);

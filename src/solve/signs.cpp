@@ -51,7 +51,7 @@ public:
 
 private:
     using Vectors = Buffer<double>;
-    static constexpr int most = 8;                              // wrong pivots
+    static constexpr int most_wrong = 8;                        // wrong pivots
 
     /// Threads for the passes over the matrix and the pivots, from two milliseconds on.
     static int team_for(int entries, int threads)
@@ -122,10 +122,10 @@ private:
         for_each_index(x.size(), [=](std::int64_t i) { result[i] = y[i] - result[i]; });
     }
 
-    /// Those that leave much of a random vector. Returns false when they are too many.
+    /// Finds pivots that leave much of a random vector. Returns false when they are too many.
     bool find_wrong_pivots()
     {
-        constexpr double much = 0.01;
+        constexpr double largest_rest = 0.01;
         Vectors y(a_.n), rest(a_.n);
         for (;;) {
             choose(y.data());
@@ -134,8 +134,8 @@ private:
             for (const int k : wrong_) rest[k] = 0;
             const std::size_t before = wrong_.size();
             for (int k = 0; k < a_.n; ++k) {
-                if (std::abs(rest[k]) <= much * std::abs(y[k])) continue;
-                if (wrong_.size() + 2 > most) return false;
+                if (std::abs(rest[k]) <= largest_rest * std::abs(y[k])) continue;
+                if (wrong_.size() + 2 > most_wrong) return false;
                 const auto [first, width] = pivot_of(k);
                 for (int i = first; i < first + width; ++i)
                     if (y[i] != 0) wrong_.push_back(i), y[i] = rest[i] = 0;
@@ -155,20 +155,20 @@ private:
         return result;
     }
 
-    /// Of Xᵀ·A·X and of the wrong pivots. Errors of X count by their squares alone.
+    /// The negative eigenvalues of Xᵀ·A·X, less the negative ones of the wrong pivots. Errors of X count by their squares alone.
     std::optional<int> compare_inertia(int count, const double* x)
     {
         Vectors ax(size(count)), sizes(size(count));
         std::vector<Fit> unused(count);
         product_->residual(count, x, nullptr, ax.data(), unused.data(), sizes.data());
-        double g[most * most], noise = 0;
+        double g[most_wrong * most_wrong], noise = 0;
         for (int j = 0; j < count; ++j) {
             for (int i = j; i < count; ++i) g[i + j * count] = dot(a_.n, x + size(i), ax.data() + size(j));
             const auto term = [own = x + size(j), all = sizes.data() + size(j)](std::int64_t i) { return std::abs(own[i]) * all[i]; };
             noise = std::max(noise, sum(a_.n, term));
         }
         noise *= 8 * std::numeric_limits<double>::epsilon();
-        int pivot[most], negative = 0;
+        int pivot[most_wrong], negative = 0;
         bool clear = true;
         const Block<double> d(g, count, count, count);
         factorize_ldl<DoubleField>(PivotRule::bunch_kaufman, d, pivot, TinyPivot<double>(0));
@@ -179,7 +179,7 @@ private:
         return negative;
     }
 
-    /// Of a 2×2 pivot, one is.
+    /// One of the two of a 2×2 pivot is.
     bool is_negative(int k) const
     {
         const auto [first, width] = pivot_of(k);

@@ -14,7 +14,7 @@ namespace vx {
 
 namespace {
 
-/// Of a positive definite matrix: the largest entries stand on the diagonal.
+/// The sizes of a positive definite matrix: the largest entries stand on the diagonal.
 Sizes sizes_from_diagonal(const Matrix& matrix)
 {
     const Rows& rows = matrix.rows;

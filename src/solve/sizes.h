@@ -11,13 +11,13 @@ namespace vx {
 /// Rows and columns divided by these leave entries of at most 1, and after some passes one of about 1 in each.
 struct Sizes { std::vector<double> row, column; };
 
-/// Those that a scaling of n equations was made for; null: none, so all are 1.
+/// The sizes that a scaling of n equations was made for; null: none, so all are 1.
 Sizes sizes_of(const Scaling* scaling, int n);
 
 /// Each pass halves the exponents of what is left. Triangles count as the whole matrix; both sides of it then get the same sizes.
 void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes);
 
-/// Those that enough passes make of equal ones.
+/// The sizes that enough passes make of equal ones.
 Sizes fitted_to(const Matrix& matrix);
 
 /// The largest modulus of an entry after scaling; null: as it is. What is not finite comes first.

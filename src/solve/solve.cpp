@@ -102,11 +102,11 @@ template <class T> void solve_as(const SolveRequest& r, Factor* parts, int threa
         else solve_panels<T, K>(r, threads, columns, b, x);
     };
     constexpr bool has_pairs = std::is_same_v<T, double>;
-    constexpr int few = std::is_same_v<T, float> ? 16 : 8, many = is_complex_value<T> ? 8 : 32;
+    constexpr int narrow = std::is_same_v<T, float> ? 16 : 8, wide = is_complex_value<T> ? 8 : 32;
     if (columns == 1 || !has_long_vectors()) solve(std::integral_constant<int, 1>());
-    else if (has_pairs && columns == 2) solve(std::integral_constant<int, has_pairs ? 2 : few>());
-    else if (columns <= few) solve(std::integral_constant<int, few>());
-    else solve(std::integral_constant<int, many>());
+    else if (has_pairs && columns == 2) solve(std::integral_constant<int, has_pairs ? 2 : narrow>());
+    else if (columns <= narrow) solve(std::integral_constant<int, narrow>());
+    else solve(std::integral_constant<int, wide>());
 }
 
 } // namespace

@@ -36,7 +36,7 @@ public:
     /// pivots: followed by D⁻¹.
     void forward(std::span<const int> supernodes, X* carried, bool pivots = false) const;
 
-    /// The same supernodes, last to first. without_outside: links have brought in the rows of other parts.
+    /// Backwards through these supernodes, last to first. without_outside: links have brought in the rows of other parts.
     void backward(std::span<const int> supernodes, bool without_outside) const;
 
     /// x_J := D⁻¹ · x_J
