@@ -9,6 +9,7 @@
 #include "base/timer.h"
 #include "base/vector.h"
 #include "solve/acceptance.h"
+#include "solve/checks.h"
 #include "solve/refine.h"
 #include "sparse/product.h"
 
