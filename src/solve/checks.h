@@ -13,7 +13,7 @@ bool gives_solutions(const Analysis& analysis, const SolveOptions& solve);
 /// Whether this solve is checked if it has the matrix. Partial ones are where pivots are not beyond doubt.
 bool is_checked(const Analysis& analysis, const Factor& factor, const SolveOptions& solve);
 
-/// Gets a new factor ready for that. may_lack_matrix: solves may come without it, and look at a copy where pivots are not beyond doubt.
+/// Gets a new factor ready for that. may_lack_matrix: solves may come without it, and look at a copy then.
 void prepare_checks(const Matrix& matrix, const Analysis& analysis, Factor& factor, bool may_lack_matrix, int threads);
 
 /// After how many solves it pays to find bounds for the errors of a factor, which mostly spare the look.

@@ -231,12 +231,6 @@ bool has_uneven_pivots(const Analysis& analysis, const Factor& factor)
     return !(pivots.largest <= largest_ratio * (factor.scaling ? 1 : pivots.least));
 }
 
-bool may_need_refinement(const Matrix& matrix, const Analysis& analysis, const Factor& factor)
-{
-    if (has_uneven_pivots(analysis, factor)) return true;
-    return !factor.scaling && !is_stable(matrix, analysis, factor);          // sound pivots may stand beside larger entries
-}
-
 std::shared_ptr<const ErrorBounds> error_bounds(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
                                                 const double* b)
 {

@@ -43,9 +43,6 @@ bool is_stable(const Matrix& matrix, const Analysis& analysis, const Factor& fac
 /// Whether pivots or units differ so much in size that solutions may lose digits. A quick look.
 bool has_uneven_pivots(const Analysis& analysis, const Factor& factor);
 
-/// Whether solutions may need refinement. Takes about as long as a solve where no scaling makes pivots comparable.
-bool may_need_refinement(const Matrix& matrix, const Analysis& analysis, const Factor& factor);
-
 /// Null where they would not help to solve for b, and for other factors.
 std::shared_ptr<const ErrorBounds> error_bounds(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options,
                                                 const double* b);
