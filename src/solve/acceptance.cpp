@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <complex>
+#include <functional>
 #include <limits>
 #include <utility>
 
@@ -139,6 +141,39 @@ Fit Acceptance::image(const double* v)
     Fit unused;
     product_.residual(1, v, none.data(), product.data(), &unused, sizes.data());
     return in_fitted_units(none.data(), product.data(), sizes.data());
+}
+
+/// Refines a solution of Aᴴ·y = 0. Where replaced pivots E are all that keeps the factor of A + E from being singular, (A + E)⁻ᴴ·r leaves little else.
+bool Acceptance::is_contradiction(const double* b)
+{
+    constexpr int most = 5;
+    constexpr double rounding = 1e-14, much = 1e-6;
+    const System& system = *system_;
+    const bool conjugates = is_complex(system.matrix.type) && !is_hermitian(system.matrix.type);
+    Product transposed(system.matrix, !system.options.transposed, system.options.threads);
+    std::vector<double> y(residual_.data(), residual_.data() + length()), change(y.size());
+    const std::vector<double> none(y.size());
+    const auto look = [&] {                             // change := -Aᴴ·y. Returns how far the equations are from holding.
+        Fit fit;
+        if (conjugates) conjugate(length(), y.data());
+        transposed.residual(1, y.data(), none.data(), change.data(), &fit);
+        if (conjugates) conjugate(length(), y.data()), conjugate(length(), change.data());
+        return fit.backward;
+    };
+    system.solve_adjoint(y.data());
+    for (int step = 0; !(look() <= rounding); ++step) {
+        if (step == most) return false;
+        system.solve_adjoint(change.data());
+        std::ranges::transform(y, change, y.begin(), std::plus());
+    }
+    double size = 0;
+    std::complex<double> part = 0;                      // yᴴ·b
+    for (std::int64_t i = 0; i < length(); i += parts_) {
+        const std::complex<double> left(y[i], parts_ == 2 ? -y[i + 1] : 0), right(b[i], parts_ == 2 ? b[i + 1] : 0);
+        part += left * right;
+        size += std::abs(left) * std::abs(right);
+    }
+    return std::abs(part) > much * size;
 }
 
 double Acceptance::norm(const double* x)

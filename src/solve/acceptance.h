@@ -49,6 +49,10 @@ public:
     double norm(const double* x);
     Fit image(const double* v);
 
+    /// Whether b contradicts the equations, as a combination of these shows of which no unknowns are left, but a part of b. False also where the
+    /// factor is no help in finding it.
+    bool is_contradiction(const double* b);
+
     /// Whether all columns are accepted, as far as that is clear from how well they fit.
     bool are_clear(std::span<const Fit> fits) const;
 

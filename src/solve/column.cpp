@@ -1,9 +1,5 @@
 #include "solve/column.h"
 
-#include <algorithm>
-#include <cmath>
-#include <limits>
-
 #include "base/vector.h"
 
 namespace vx {
@@ -68,9 +64,13 @@ void Column::look_for_null_vector(const double* v)
 
 void Column::restore()
 {
-    excuses_ |= !is_accepted();
     copy(length_, best_.data(), x_);
     look();
+    if (!is_accepted() && !excuses_) {
+        excuses_ = true;
+        look();
+    }
+    least_ = distance_;
 }
 
 } // namespace vx

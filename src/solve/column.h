@@ -20,13 +20,14 @@ public:
     /// If rounding errors are all that the matrix makes of v, it is singular.
     void look_for_null_vector(const double* v);
 
-    /// Back to the best x.
+    /// Back to the best x. From now on, rounding errors are excused if it needs that.
     void restore();
 
     /// How far x is from where it should be: see Acceptance::distance().
     double distance() const { return distance_; }
     bool is_accepted() const { return excess_ <= 1; }
     bool is_singular() const { return is_singular_; }
+    bool is_contradiction() { return !is_accepted() && !is_good_enough() && rule_.is_contradiction(b_); }
     bool is_good_enough() { return rule_.is_good_enough(b_); }
 
     /// Whether nothing more is wanted.
