@@ -1,7 +1,9 @@
 /* Direct solver for large sparse systems of linear equations.
  *
  * Every argument is passed by address, so that C and Fortran call the same functions; arrays are numbered from 1. Fortran
- * programs use the same names without further declarations. Complex values are pairs (real part, imaginary part).
+ * programs use the same names without further declarations; where one file has real and complex matrices, it calls vextral_z and
+ * vextral_residual_z for the complex ones, since compilers want the same types in all calls of a name. Complex values are pairs (real part,
+ * imaginary part).
  *
  * docs/guide.md tells which switches help which kind of problem, docs/parameters.md what each does. The folder lies among the sources
  * and, where the library is installed, in share/doc/vextral.
@@ -35,7 +37,7 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *   b, x        nrhs right-hand sides and solutions, one after the other: b(n, nrhs) in Fortran. iparm(6) = 1: solutions replace b
  *   maxfct      how many factors the handle can keep at a time, for matrices of one pattern; the analysis makes room. Mostly 1
  *   mnum        the one that this call is about, 1 .. maxfct
- *   perm        n numbers, read or written when iparm(5), (31) or (40) ask for it; else null will do
+ *   perm        n numbers, read or written when iparm(5), (31) or (40) ask for it; else null will do, in Fortran any integer array
  *   msglvl      0 silent; 1 reports on standard output, and says on standard error why a call failed
  *   error       0, or what went wrong: -1 arguments, -2 memory, -3 ordering, -4 factorization or solve, -6 matching,
  *               -7 other or, with *msglvl = 0, arguments, -8 factor too large. docs/guide.md has all of them. What x holds then is no

@@ -33,7 +33,7 @@ constexpr IntegerRow integers[] = {
      "their pivots"},
     {P::scaling, analysis, {0, 0, 0, 0, 0, 1, 1, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 1, 1},
      "1: rows and columns are scaled as the matching finds best"},
-    {P::transposed, every_call, 0, 0, "1: solve with the transposed matrix (types 1, 3, 11, 13; not with iparm(32)). Returns -1, which means 0, after a diagonal matrix"},
+    {P::transposed, every_call, 0, 0, "1: solve with the transposed matrix, not conjugated (types 1, 3, 11, 13; not with iparm(32)). Returns -1, which means 0, after a diagonal matrix"},
     {P::matching, analysis, {0, 0, 0, 0, 0, 0, 0, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 1, 1},
      "matching. Types 11 and 13: 1 brings large entries to the diagonal; rows move where that doubles them at least. Types -2, -4 and 6: 1 finds 2x2 pivots. "
      "Type -2: 2 keeps these together whatever stands on the diagonal; 3 and 4 do what 1 and 2 do, for matrices with their constraints at the end. Complex "

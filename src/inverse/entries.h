@@ -25,7 +25,7 @@ std::shared_ptr<const Analysis> analysis_for_inverse(const Analysis& analysis, c
 ///
 /// Where diagonal blocks have factors of their own, the factor that becomes the inverse keeps its values: see copy_inverse().
 ///
-/// Where this factor would lose digits, see choose_factor(), solves or another one take its place. Unless it is kept, it holds nothing but the matrix
+/// Where this factor would lose digits, solves or another one take its place. Unless it is kept, it holds nothing but the matrix
 /// then. Failure is thrown with ErrorClass::numerical when the matrix is singular; values and factor are as before.
 ///
 /// Without the memory or the files that it takes, Failure is thrown with ErrorClass::inversion; values and factor are as before.

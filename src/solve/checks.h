@@ -10,7 +10,7 @@ namespace vx {
 /// Whether a call gives whole solutions: no single steps, no partial solve, no Schur block.
 bool gives_solutions(const Analysis& analysis, const SolveOptions& solve);
 
-/// Whether this solve is checked if it has the matrix. Partial ones are where pivots are not beyond doubt.
+/// Whether this solve is checked if it has the matrix. Partial solves are if pivots are in doubt.
 bool is_checked(const Analysis& analysis, const Factor& factor, const SolveOptions& solve);
 
 /// Gets a new factor ready for that. may_lack_matrix: solves may come without it, and look at a copy then.

@@ -5,7 +5,7 @@
 namespace vx {
 
 struct RefineOptions {
-    int steps = 0;              // at most |steps|; 0: two when pivots were perturbed or digits were lost; -99: none
+    int steps = 0;              // at most |steps| before remedies; 0: two when pivots were perturbed or digits were lost
     int perturbed = 0;          // replaced pivots that the caller tells of; those of the factor count anyway
     bool trace = false;         // print a line a step
     std::shared_ptr<const ErrorBounds> bounds = nullptr;    // of the factor's errors; null: not known
@@ -15,7 +15,7 @@ struct RefineResult {
     int steps = 0;
     int status = 0;             // what callers find in their output parameter
     double residual = 0;        // relative, of the solution before its last correction
-    bool failed = false;        // there is no solution: x stagnated far from one, or values overflowed
+    bool failed = false;        // no acceptable x was found, or it is not finite
     bool lacks_memory = false;  // for another factor, which might have helped
 };
 
