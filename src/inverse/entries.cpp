@@ -175,7 +175,7 @@ struct Found {
 /// take() returns the values of some places, the last ones being those that misfit() needs.
 template <class Take> Found find(const System& system, const Take& take)
 {
-    constexpr double much = 1e3;                        // an inversion may square that: with 1e4, single entries have seven digits only
+    constexpr double much = 500;                        // an inversion may square that, which leaves ten digits
     const Matrix& matrix = system.matrix;
     if (system.factor.summary.perturbed > 0) return {};
     const Noise noise(system);
