@@ -222,10 +222,10 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool beg
 
 template <class T> bool foresee(Prospect& direct, const Entries<T>& A, int threads)
 {
-    constexpr double better = 3;                        // a dissection of a large graph takes so many times less than minimum degree
+    constexpr double fewer = 2, better = 3;             // a dissection of a large graph has so many times less entries and operations
     const Look<T> look(A);
     const FactorSize size = foresee_factor(look.neighbours(), threads);
-    const double entries = size.entries * (A.triangle ? 1 : 2), operations = size.operations / better;
+    const double entries = size.entries / fewer * (A.triangle ? 1 : 2), operations = size.operations / better;
     direct.preparation = look.analysis(operations) + factorization(entries, look.operations() * operations, threads);
     direct.step += 0.5 * entries;                       // in blocks of right-hand sides
     direct.is_guess = false;
