@@ -1,6 +1,7 @@
 #include "krylov/direct.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "base/threads.h"
 #include "base/vector.h"
@@ -8,34 +9,68 @@
 #include "solve/good_factor.h"
 #include "solve/refine.h"
 #include "solve/signs.h"
-#include "sparse/algebra.h"
 #include "sparse/values.h"
 
 namespace vx {
 
 namespace {
 
-/// A matrix with a positive diagonal may be definite, and its pivots are right then, however small they are.
+/// Whether the diagonal of a real symmetric matrix is positive. Pivots are right then, however small they are.
+bool has_positive_diagonal(const Matrix& matrix)
+{
+    if (!is_symmetric(matrix.type) || is_complex(matrix.type)) return false;
+    const Rows& rows = matrix.rows;                     // of callers, too, who count from 1
+    int positive = 0;
+    for (int i = 0; i < rows.n; ++i)
+        for (int k = rows.first(i); k < rows.end(i); ++k) positive += rows.column(k) == i && matrix.values[k] > 0;
+    return positive == rows.n;
+}
+
 FactorOptions options_for(const Matrix& matrix)
 {
     if (!is_symmetric(matrix.type)) return {.perturbation = 12};
-    const auto is_positive = [](double d) { return d > 0; };
-    const Entries<double> A{matrix.rows, matrix.rows.n, true, matrix.values};
-    const bool may_be_definite = !is_complex(matrix.type) && std::ranges::all_of(diagonal<double>(A), is_positive);
-    return {.perturbation = may_be_definite ? 13 : 8, .pairs = true};
+    return {.perturbation = has_positive_diagonal(matrix) ? 13 : 8, .pairs = true};
+}
+
+/// Whether an upper triangle with short rows can be eliminated as it stands, since that fills new places in a few rows at most: a band, above all. No
+/// order makes a much smaller factor then, and to look for one takes several times as long as all the rest.
+bool is_in_order(const Rows& rows)
+{
+    constexpr int longest = 16, few = 10;
+    int filled = 0;
+    std::vector<int> reached(rows.n, -1);               // by which row, through the next one that it updates
+    for (int i = 0; i < rows.n; ++i) {
+        int next = rows.n;
+        for (int k = rows.first(i); k < rows.end(i); ++k)
+            if (rows.column(k) > i) next = std::min(next, rows.column(k));
+        if (next == rows.n) continue;
+        if (rows.end(next) - rows.first(next) > longest) return false;
+        reached[next] = i;
+        for (int k = rows.first(next); k < rows.end(next); ++k) reached[rows.column(k)] = i;
+        for (int k = rows.first(i); k < rows.end(i); ++k)
+            filled += rows.column(k) > i && reached[rows.column(k)] != i;
+        if (filled > few) return false;
+    }
+    return true;
 }
 
 } // namespace
 
 DirectSolver::DirectSolver(const Matrix& matrix, bool matches, int threads) : threads_(threads < 1 ? allowed_threads() : threads)
 {
+    std::vector<int> given;
+    if (!matches && has_positive_diagonal(matrix) && is_in_order(matrix.rows)) {
+        given.resize(matrix.rows.n);
+        std::iota(given.begin(), given.end(), 1);
+    }
     const Plan plan{.type = matrix.type,
                     .threads = threads_,
                     .matching = matches ? Plan::Matching::pairs : Plan::Matching::none,
                     .prefers_diagonal = matches && is_general(matrix.type),
                     .scaling = matches,
+                    .caller_order = !given.empty(),
                     .widest_supernode = usual_supernode_width(matrix.type)};
-    analysis_ = analyse(matrix, plan, nullptr);
+    analysis_ = analyse(matrix, plan, given.data());
 }
 
 void DirectSolver::factorize(const Matrix& matrix)

@@ -10,15 +10,14 @@
 
 namespace vx {
 
-namespace {
-
-/// Whether neighbours are, on average, far from each other.
-bool is_scattered(const Entries<double>& A)
+template <class T> bool is_scattered(const Entries<T>& A)
 {
     double sum = 0;
-    A.each([&](int i, int j, double) { sum += std::abs(i - j); });
+    A.each([&](int i, int j, T) { sum += std::abs(i - j); });
     return sum > 0.05 * A.rows.n * A.rows.entries();
 }
+
+namespace {
 
 std::vector<int> positions(const std::vector<int>& order)
 {
@@ -66,5 +65,8 @@ void Scattered::move_back(std::span<const double> from, std::span<double> to) co
 {
     for (std::size_t i = 0; i < to.size(); ++i) to[i] = from[position_[i]];
 }
+
+template bool is_scattered(const Entries<double>&);
+template bool is_scattered(const Entries<Complex>&);
 
 } // namespace vx

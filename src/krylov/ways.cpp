@@ -7,6 +7,7 @@
 
 #include "base/free_memory.h"
 #include "krylov/ldl_order.h"
+#include "krylov/scattered.h"
 #include "krylov/spatial.h"
 #include "order/diagonal_blocks.h"
 #include "sparse/adjacency.h"
@@ -17,7 +18,7 @@ namespace vx {
 double Ways::left(const Prospect& p, double solutions) const
 {
     if (p.has_failed) return std::numeric_limits<double>::infinity();
-    const double steps = p.steps > 0 ? p.steps : std::clamp(difficulty_ / p.gain, 1.0, p.hope);
+    const double steps = p.steps > 0 ? p.steps * p.doubt : std::clamp(difficulty_ / p.gain, 1.0, p.hope);
     return p.preparation + solutions * steps * p.step;
 }
 
@@ -30,7 +31,7 @@ bool Ways::drop(Way way)
 {
     const auto has_other = std::ranges::any_of(prospects_, [=](const Prospect& p) { return p.way != way && !p.has_failed; });
     if (has_other)
-        for (Prospect& p : prospects_) p.has_failed |= p.way == way;
+        for (Prospect& p : prospects_) p.has_failed |= p.way == way, p.doubt = 1;
     return has_other;
 }
 
@@ -38,8 +39,8 @@ bool Ways::drop(Way way)
 /// will need as many, but more is known about them once this one is further.
 Prospect& Ways::best_after(Prospect& now, int done, double expected, double others)
 {
-    constexpr int few = 4;
-    constexpr double far = 5, near = 2, trial = 8;              // a part of what others take is worth one
+    constexpr int few = 6;
+    constexpr double far = 5, near = 2, trial = 16;             // a part of what others take is worth one
     if (done < few) return now;
     const double seen = std::min(expected, std::max(far * done, distance_ / now.gain)), rest = (expected - done) / expected + others;
     const double own = (seen - done + others * std::min(expected, near * done)) * now.step;
@@ -48,15 +49,19 @@ Prospect& Ways::best_after(Prospect& now, int done, double expected, double othe
         return now;
     }
     now.steps = expected;
+    now.doubt = 1;
     difficulty_ = seen * now.gain;
     Prospect& best = this->best(rest);
     const double other = left(best, rest);
-    return other < own && trial * done * now.step >= other ? best : now;
+    if (!(other < own && done * now.step >= std::max(other / trial, now.renewal))) return now;
+    if (2 * done < expected) now.doubt = far;
+    return best;
 }
 
 void Ways::see(Prospect& now, int steps)
 {
     now.steps = std::max(steps, 1);
+    now.doubt = 1;
     difficulty_ = now.steps * now.gain;
 }
 
@@ -99,6 +104,9 @@ public:
 
     /// What a step passes.
     double pass() const { return pass_; }
+
+    /// How many neighbours an unknown has, on average.
+    double degree() const { return (A_.triangle ? 2.0 : 1.0) * (A_.rows.entries() - A_.rows.n) / A_.rows.n; }
 
     Pattern neighbours() const { return A_.triangle ? adjacency_of_triangle(A_.rows) : adjacency(A_.rows); }
 
@@ -145,7 +153,7 @@ private:
 };
 
 /// All but the direct solver. The numbers are measured, on grids, networks, flows, waves and constraints; what is seen of a way soon takes their place.
-/// is_network: any unknown is near all others.
+/// is_network: any unknown is near all others, or has few neighbours: sparse factors gain little there.
 template <class T> std::vector<Prospect> iterations_for(const Entries<T>& A, const Look<T>& look, bool is_definite, bool has_diagonal, bool is_network)
 {
     const double pass = look.pass();
@@ -154,15 +162,15 @@ template <class T> std::vector<Prospect> iterations_for(const Entries<T>& A, con
     };
     constexpr double little = 1.5, last = 5000;
     if (!A.triangle) {
-        const double factor = has_one_way_entries(A.rows, {}) ? 300 : 100;
+        const double factor = has_one_way_entries(A.rows, {}) ? 300 : 80;
         const Prospect general = way(Way::general, factor * pass, 6, is_network ? little : 15);
         if (!has_diagonal) return {general};
-        return {way(Way::diagonal, 0, 2, 1), way(Way::sparse, 80 * pass + 2 * look.updates(), 3, is_network ? little : 5), general};
+        return {way(Way::diagonal, 0, 2, 1), way(Way::sparse, 40 * pass + 2 * look.updates(), 3, is_network ? little : 5), general};
     }
     const double gain = !has_diagonal ? 20 : is_network ? little : is_definite ? 6 : 4;
     const Prospect diagonal = way(Way::diagonal, 0, 0.8, 1);
     const Prospect general = way(Way::general, last * pass, 5, gain);       // it helps few where a sparser one has failed
-    if (is_definite) return {diagonal, way(Way::sparse, (is_network ? 6 : 1) * (25 * pass + 2 * look.updates()), 1.8, gain), general};
+    if (is_definite) return {diagonal, way(Way::sparse, (is_network ? 9 : 1) * (15 * pass + 2 * look.updates()), 1.8, gain), general};
     const Prospect sparse = way(Way::sparse, 100 * pass + 60 * look.updates(), 3.5, gain);
     if (!has_diagonal) return {sparse, general};
     return {diagonal, sparse, general};
@@ -180,40 +188,46 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool beg
     const std::vector<double> rest = look.rest_of_rows(pivots);
     const auto strong = std::ranges::count_if(rest, [](double r) { return r <= 0.9; });
     if (has_diagonal && strong >= 0.9 * n && !is_small) {                   // some ten steps are enough, whatever the shape
-        std::vector<Prospect> ways = iterations_for(A, look, is_definite, true, false);
-        ways.push_back({.way = Way::direct, .preparation = 600 * look.pass(), .gain = never, .is_guess = true});
-        return Ways(std::move(ways), 30);
+        std::vector<Prospect> ways = iterations_for(A, look, is_definite, true, look.has_many_hubs());
+        ways.push_back({.way = Way::direct, .preparation = 600 * look.pass(), .step = 8 * look.pass(), .gain = never, .is_guess = true});
+        return Ways(std::move(ways), begins ? 0 : 30);
     }
 
     const auto [hubs, size, levels] = look.has_many_hubs() ? Shape{n, n, 1} : shape_of(look.neighbours());
-    const double width = double(size) / std::max(levels, 1) + hubs, operations = 60 * std::pow(width, 3);      // as for regular grids
+    const double width = double(size) / std::max(levels, 1) + hubs, degree = look.degree();
+    const double operations = 360 / std::max(degree, 6.0) * std::pow(width, 3);             // as for regular grids, where long rows make levels wide
     const bool is_narrow = look.is_cheap(operations), is_network = 2 * levels < std::cbrt(n);
     const bool is_hard = !A.triangle && !has_diagonal;                      // flows and circuits: others than the direct solver mostly fail
-    Prospect direct{.way = Way::direct, .gain = never, .is_guess = !is_narrow && !is_hard};
+    Prospect direct{.way = Way::direct, .step = 8 * look.pass(), .gain = never, .is_guess = !is_narrow && !is_hard};
     const double work = factorization(30.0 * n, look.operations() * operations, threads);
-    const double guess = is_network ? 1600 * look.pass() : std::max(300 * look.pass(), work / 4);
+    const bool may_be_flat = degree < 4;                // whatever the levels say: a count is worth its time
+    const double guess = is_network ? 1600 * look.pass() : may_be_flat ? 40 * look.pass() : look.analysis(operations) + work / 4;
     direct.preparation = is_hard ? 0 : is_narrow ? look.analysis(operations) + work : guess;
 
     // A factor that takes no time is made: it solves whatever comes, and tells more about the matrix.
     const bool has_quick_factor = is_small && (!direct.is_guess || foresee(direct, A, threads)) && direct.preparation < instant;
     if (has_quick_factor) direct.preparation = 0;
-    std::vector<Prospect> ways = iterations_for(A, look, is_definite, has_diagonal, is_network);
+    std::vector<Prospect> ways = iterations_for(A, look, is_definite, has_diagonal, is_network || may_be_flat);
+    if (is_narrow && !A.triangle)                       // an incomplete factor is exact there, and takes no less
+        for (Prospect& p : ways)
+            if (p.way == Way::general) p.preparation = p.renewal = std::max(p.renewal, direct.preparation);
     if (is_definite && !is_narrow)                      // incomplete Cholesky may be very good, and is tried in a fraction of the time of the direct solver
         for (Prospect& p : ways) p.hope = p.way == Way::sparse ? 50 : never;
     ways.push_back(direct);
     const double average = std::accumulate(rest.begin(), rest.end(), 0.) / n, distance = 2 * levels * std::clamp(average, 1.0, 1000.0);
-    const bool tries_diagonal = is_narrow && begins && has_diagonal && !has_quick_factor;
+    // Preparations take longest where neighbours are far from each other; some steps tell whether they are worth it.
+    const bool tries_diagonal = (is_narrow || is_scattered(A)) && begins && has_diagonal && !has_quick_factor;
     return Ways(std::move(ways), has_quick_factor ? never : tries_diagonal ? 0 : distance, distance);
 }
 
 template <class T> bool foresee(Prospect& direct, const Entries<T>& A, int threads)
 {
-    constexpr double better = 3;                        // a dissection of a large graph takes so many times less than minimum degree
+    constexpr double fewer = 2, better = 3;             // a dissection of a large graph has so many times less entries and operations
     const Look<T> look(A);
     const FactorSize size = foresee_factor(look.neighbours(), threads);
-    const double entries = size.entries * (A.triangle ? 1 : 2), operations = size.operations / better;
+    const double entries = size.entries / fewer * (A.triangle ? 1 : 2), operations = size.operations / better;
     direct.preparation = look.analysis(operations) + factorization(entries, look.operations() * operations, threads);
-    direct.step = 0.5 * entries;                        // in blocks of right-hand sides
+    direct.step += 0.5 * entries;                       // in blocks of right-hand sides
     direct.is_guess = false;
     return entries * sizeof(T) / 2 < available_memory();
 }

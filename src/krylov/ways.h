@@ -25,6 +25,7 @@ struct Prospect {
     double renewal = 0;             // what a preparation for other values takes
     double hope = 1e9;              // steps at most, until then: it may be worth a try
     double steps = 0;               // that a solution takes, as seen; 0: nobody has tried
+    double doubt = 1;               // how many times more it may take: nobody comes back for what few steps promised, while others work
     bool is_ready = false;          // it is prepared
     bool is_old = false;            // for other values
     bool is_guess = false;          // foresee() tells more about the preparation
