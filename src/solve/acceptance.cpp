@@ -61,6 +61,7 @@ bool Acceptance::are_precise(std::span<const Fit> fits) const
 const Fit& Acceptance::look(const double* b, const double* x)
 {
     product_.residual(1, x, b, residual_.data(), &fit_, sizes_.data());
+    fitted_.reset();
     return fit_;
 }
 
@@ -90,10 +91,12 @@ void Acceptance::excuse(const double* x)
 {
     constexpr double noise = 1e-29;                     // in relation to the norms of its row and of x
     const double allowed = noise / tolerance_ * norm(x);
+    const double* const row_sum = units().row_sum.data();
     fit_.backward = 0;
+    fitted_.reset();
     for (std::int64_t i = 0; i < system_->length(); ++i) {
         double& size = sizes_[i >> shift_];
-        if (i % parts_ == 0) size += allowed * units().row_sum[i >> shift_];
+        if (i % parts_ == 0) size += allowed * row_sum[i >> shift_];
         if (residual_[i] != 0) fit_.backward = std::max(fit_.backward, std::abs(residual_[i]) / size);
     }
 }
@@ -110,14 +113,21 @@ double Acceptance::forward_error(const double* b, const double* x, double backwa
     return backward * estimate_inverse(*system_, sizes_.data(), units().unknown.data()) / norm;
 }
 
+const Fit& Acceptance::in_fitted_units(const double* b)
+{
+    if (!fitted_) fitted_ = in_fitted_units(b, residual_.data(), sizes_.data());
+    return *fitted_;
+}
+
 Fit Acceptance::in_fitted_units(const double* b, const double* residual, const double* sizes)
 {
+    const double* const unit = units().equation.data();
     Fit fit;
-    for (std::int64_t i = 0; i < system_->length(); ++i) {
-        const double unit = units().equation[i >> shift_];
-        fit.residual = std::max(fit.residual, std::abs(residual[i]) / unit);
-        fit.right_side = std::max(fit.right_side, std::abs(b[i]) / unit);
-        fit.terms = std::max(fit.terms, sizes[i >> shift_] / unit);
+    for (std::int64_t i = 0; i < length(); ++i) {
+        const double inverse = 1 / unit[i >> shift_];
+        fit.residual = std::max(fit.residual, std::abs(residual[i]) * inverse);
+        fit.right_side = std::max(fit.right_side, std::abs(b[i]) * inverse);
+        fit.terms = std::max(fit.terms, sizes[i >> shift_] * inverse);
     }
     return fit;
 }
