@@ -24,6 +24,7 @@ constexpr long plenty = std::numeric_limits<long>::max();
 std::atomic<long> left{plenty};     // allocations that still succeed
 bool for_good = false;              // or only the next one fails
 std::size_t most = plenty;          // bytes that one may ask for
+bool is_spared = false;             // who didn't get them does without, as sorting does
 
 bool fails(std::size_t size)
 {
@@ -41,6 +42,12 @@ extern "C" void* aligned_alloc(std::size_t alignment, std::size_t size) { return
 {
     if (void* memory = fails(size) ? nullptr : std::malloc(size ? size : 1)) return memory;
     throw std::bad_alloc();
+}
+[[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept
+{
+    if (!fails(size)) return std::malloc(size ? size : 1);
+    is_spared = true;
+    return nullptr;
 }
 [[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
 [[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
@@ -158,12 +165,13 @@ TEST(MemoryOfSolves, ThatSkipOneOfSeveralFactorsIsNotTakenForASingularMatrix)
     for (long allocations = 0, failed = 1; failed; allocations += 1 + allocations / 20) {
         ASSERT_EQ(solver.call(12, problem), 0);
         for_good = false;
+        is_spared = false;
         left = allocations;
         const int found = solver.call(33, problem, right, x);
         failed = left < 0;
         later += failed && left < -100;                 // the search went on
         left = plenty;
-        ASSERT_TRUE(failed ? found == -2 || found == 0 : found == -4) << allocations << ": " << found;
+        ASSERT_TRUE(failed && !is_spared ? found == -2 || found == 0 : found == -4) << allocations << ": " << found;
         ASSERT_EQ(solver.call(33, problem, right, x), -4) << "there is memory again";
     }
     EXPECT_GT(later, 10);
