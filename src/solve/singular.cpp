@@ -74,18 +74,19 @@ bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& f
         return !(estimate_inverse(system, sizes.row.data(), sizes.column.data()) < 0.3 / noise);
     };
     if (is_positive(factor.type)) return seems_singular(sizes_from_diagonal(matrix));
-    if (!(made_general && factor.summary.perturbed > 0) && !seems_singular(fitted_to(matrix))) return false;
-    if (made_general) {                                 // pivots may have grown, or been replaced, in regular matrices, too
-        const FirstFactor first{.matrix = matrix, .analysis = analysis, .factor = factor, .threads = threads};
-        bool lacks_memory = false;
-        const auto other = other_factor(first, Way::reflections, lacks_memory);
-        return other && other->orthogonal->missing() > 0;       // else solves look at what they get
+    if (factor.summary.perturbed == 0 || !made_general) {
+        if (!seems_singular(fitted_to(matrix))) return false;
+        // Where rows and columns have units of their own, entries of 1 may still stand at wrong places. A heavy diagonal tells more.
+        Matrix general = matrix;
+        general.type = as_general(matrix.type);
+        const auto scaling = rescale(general, {.type = general.type, .matching = Plan::Matching::pairs, .scaling = true});
+        if (scaling && !seems_singular(sizes_of(scaling.get(), analysis.n))) return false;
     }
-    // Where rows and columns have units of their own, entries of 1 may still stand at wrong places. A heavy diagonal tells more.
-    Matrix general = matrix;
-    general.type = as_general(matrix.type);
-    const auto scaling = rescale(general, {.type = general.type, .matching = Plan::Matching::pairs, .scaling = true});
-    return !scaling || seems_singular(sizes_of(scaling.get(), analysis.n));
+    if (!made_general) return true;
+    const FirstFactor first{.matrix = matrix, .analysis = analysis, .factor = factor, .threads = threads};
+    bool lacks_memory = false;                          // pivots may have grown, or been replaced, in regular matrices, too
+    const auto other = other_factor(first, Way::reflections, lacks_memory);
+    return other && other->orthogonal->missing() > 0;   // else solves look at what they get
 }
 
 } // namespace vx
