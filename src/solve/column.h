@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 #include "solve/acceptance.h"
 
 namespace vx {
@@ -29,6 +31,9 @@ public:
     bool is_singular() const { return is_singular_; }
     bool is_contradiction() { return !is_accepted() && !is_good_enough() && rule_.is_contradiction(b_); }
     bool is_good_enough() { return rule_.is_good_enough(b_); }
+
+    /// Whether x is as right as a stable factor of a regular matrix makes it: rounding errors are all that is left, in units that make equations comparable.
+    bool is_stable() { return std::isfinite(distance_) && fit_.residual <= 1e-13 * fit_.terms && rule_.misses_no_equation(b_); }
 
     /// Whether nothing more is wanted.
     bool is_done() const { return distance_ <= 1 || (is_singular_ && is_accepted()); }

@@ -151,7 +151,7 @@ bool improve(const System& system, Acceptance& rule, const double* b, double* x,
         if (other->orthogonal->missing() > 0) break;    // no other factor can help
         may_miss = has_reflected = true;                // what digits there are, that has found
     }
-    const bool is_solved = column.is_accepted() || (may_miss && column.is_good_enough());
+    const bool is_solved = column.is_accepted() || (may_miss && column.is_good_enough()) || (has_reflected && column.is_stable());
     result.lacks_memory |= !is_solved && lacks_memory;
     return is_solved;
 }
