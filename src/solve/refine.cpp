@@ -186,7 +186,10 @@ RefineResult solve_whole(const System& system, const RefineOptions& refine, std:
 /// For callers who ask for some equations only.
 RefineResult solve_part(const System& system, const RefineOptions& refine, int columns, const double* b, double* x)
 {
-    const auto& [matrix, a, factor, options, orthogonal] = system;
+    const Matrix& matrix = system.matrix;
+    const Analysis& a = system.analysis;
+    const Factor& factor = system.factor;
+    const SolveOptions& options = system.options;
     if (a.plan.schur == 0) {
         SolveOptions whole = options;
         const bool compressed = std::exchange(whole.partial, 0) > 1;
