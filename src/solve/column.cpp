@@ -10,8 +10,8 @@ constexpr double largest_condition = 1e11;              // beyond it, what a fac
 
 } // namespace
 
-Column::Column(Acceptance& rule, const double* b, double* x)
-    : change(rule.length()), rule_(rule), b_(b), x_(x), length_(rule.length()), best_(rule.length())
+Column::Column(Acceptance& rule, const double* b, double* x, bool excuses)
+    : change(rule.length()), rule_(rule), b_(b), x_(x), length_(rule.length()), excuses_(excuses), best_(rule.length())
 {
 }
 

@@ -9,8 +9,8 @@ namespace vx {
 /// A column of x on its way to a solution. One factor after the other corrects it, from the best x that there was.
 class Column {
 public:
-    /// x holds a first solution.
-    Column(Acceptance& rule, const double* b, double* x);
+    /// x holds a first solution. excuses: plain steps didn't help, so rounding errors are excused from the start.
+    Column(Acceptance& rule, const double* b, double* x, bool excuses);
 
     /// Goes on with this factor, from x as it is.
     void begin(const System& system);
@@ -56,7 +56,7 @@ private:
     Fit fit_;                               // of x, in units that make equations comparable
     double excess_ = 0, distance_ = 0;
     double least_ = 0;                      // distance of the best x
-    bool is_singular_ = false, excuses_ = false;
+    bool is_singular_ = false, excuses_;
     Buffer<double> best_;
 };
 

@@ -122,7 +122,7 @@ bool improve(const System& system, Acceptance& rule, const double* b, double* x,
     constexpr Way for_singular[] = {Way::reflections, Way::large_entries, Way::earlier, Way::pairs, Way::rows};
     const Factor& factor = system.factor;
     bool has_reflected = false, may_miss = factor.summary.perturbed > 0;       // single small equations: callers hear of replaced pivots
-    Column column(rule, b, x);
+    Column column(rule, b, x, !system.analysis.plan.exact);
     bool is_contradiction = false, lacks_memory = false;
     const auto solves = [&](const System& with) {
         result.steps += improve_with_factor(column, with);
