@@ -107,6 +107,18 @@ TEST(Ordering, NetworksGetNoNeedlessFill)
     }
 }
 
+/// Shops along a road, each with some of the goods, of which neighbours sell the same. Lists of goods are long.
+Pattern road_with_shops(int shops, int goods)
+{
+    std::mt19937 random(6);
+    std::vector<std::pair<int, int>> edges;
+    for (int shop = 0; shop < shops; ++shop) {
+        if (shop > 0) edges.push_back({goods + shop - 1, goods + shop});
+        for (int k = 0; k < 3; ++k) edges.push_back({int(std::int64_t(shop) * goods / shops + 2 * k + random() % 2) % goods, goods + shop});
+    }
+    return from_edges(goods + shops, edges);
+}
+
 /// Elements tell the columns of the factor exactly, but for rows that are set aside: these count as full.
 TEST(ApproximateDegree, TellsTheOperations)
 {
@@ -114,7 +126,7 @@ TEST(ApproximateDegree, TellsTheOperations)
     std::vector<std::pair<int, int>> edges;         // so much fill that the lists of elements take all their space
     for (int v = 2; v < 3000; ++v) edges.insert(edges.end(), {{v, int(random() % (v / 2))}, {v, v / 2 + int(random() % (v - v / 2))}});
     std::vector<NamedGraph> graphs = every_kind_of_graph();
-    graphs.insert(graphs.end(), {{"cube", cube(12)}, {"square", square(70)}, {"random", from_edges(3000, edges)}});
+    graphs.insert(graphs.end(), {{"cube", cube(12)}, {"square", square(70)}, {"random", from_edges(3000, edges)}, {"road", road_with_shops(20000, 40)}});
     for (const auto& [name, graph] : graphs)
         for (const double longest : {double(graph.n), 3.0}) {
             SCOPED_TRACE(std::string(name) + ", longest " + std::to_string(longest));
@@ -125,6 +137,23 @@ TEST(ApproximateDegree, TellsTheOperations)
             if (longest == graph.n) EXPECT_EQ(ordering.operations, operations);
             else EXPECT_GE(ordering.operations, operations);
         }
+}
+
+/// Places that three of 400 pictures show. Each picture has a thousand places, but few other pictures of these.
+TEST(ApproximateDegree, OrdersLongRowsByWhatTheyHaveInCommon)
+{
+    constexpr int pictures = 400, places = 130000;
+    std::mt19937 random(7);
+    std::vector<std::pair<int, int>> edges;
+    for (int place = 0; place < places; ++place)
+        for (int k = 0, near = int(random() % pictures); k < 3; ++k)
+            edges.push_back({(near + int(random() % 4) + 20 * k) % pictures, pictures + place});
+    const Pattern graph = from_edges(pictures + places, edges);
+    const auto fill = [&](const std::vector<int>& perm) {
+        const std::vector<int> count = evaluate(graph, perm, 1).shape.count;
+        return std::accumulate(count.begin(), count.end(), 0) - graph.n - graph.entries() / 2;
+    };
+    EXPECT_LT(fill(approximate_minimum_degree(graph, graph.n).perm), 1.2 * fill(minimum_degree(graph).perm));
 }
 
 /// As in circuits with supplies. A cycle of five takes two more edges, whichever vertex goes first.

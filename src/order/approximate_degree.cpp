@@ -37,6 +37,9 @@ std::size_t space_for(const Pattern& graph)
 ///
 ///     degree(i)  <=  |adj(i) \ p|  +  |p \ {i}|  +  Σ |e \ p|      over the elements e != p of i
 ///
+/// Lists of hundreds of entries wait until enough new elements have come for the time that they take. Nothing has to be noted for that: what
+/// absorbed an entry stands in its place. The bounds hold meanwhile, but are less close.
+///
 /// P. R. Amestoy, T. A. Davis and I. S. Duff, An approximate minimum degree ordering algorithm, SIAM J. Matrix Anal. Appl. 17, 1996.
 class Elimination {
 public:
@@ -50,8 +53,11 @@ private:
     struct Link { int next, previous; };        // vertices of one degree form a ring with link_[n_ + degree]
 
     static constexpr int buckets = 512, is_pivot = -1;      // is_pivot: instead of the number of elements
+    static constexpr int long_list = 300;       // where some rows are long, 150 leave up to a tenth more fill, 600 take twice as long
+    static constexpr int steps_a_visit = 16;    // of a new element, through a long list
 
     int* entries(const List& list) { return pool_.data() + list.start; }
+    bool is_long(int i) const { return list_[i].length > long_list; }
     void push(int i, int degree);
     void pop(int i);
     void absorb(int i, int into);
@@ -59,6 +65,9 @@ private:
     void eliminate(int p);
     void make_room(int entries);
     void find_members(int p);
+    void let_long_lists_wait();
+    void catch_up(int i);
+    int successor(int x) const;
     void measure_elements();
     void tidy_members(int p);
     int tidy(int i, int p);
@@ -66,6 +75,9 @@ private:
     void merge_into(int first);
     bool is_marked(const List& list);
     void close_element(int p);
+    bool order_rest();
+    int remaining(int i);
+    void mark_neighbours(int i);
     void find_pivots();
     std::vector<int> numbering();
 
@@ -83,16 +95,17 @@ private:
     int tag_ = 2, largest_ = 0, least_ = 0;     // least_: no smaller degree is left
 
     int* members_ = nullptr;                    // of the new element
-    int count_ = 0;
+    int count_ = 0, busy_ = 0;                  // so many of them don't wait; these come first
     int own_ = 0, around_ = 0;                  // weights of the pivot and of the members
     std::array<int, buckets> bucket_;           // the latest of the members with a hash; next_: the one before it
     std::vector<int> next_;
+    std::vector<int> visits_;                   // by vertex with a long list: new elements since it was up to date
     double operations_ = 0;
 };
 
 Elimination::Elimination(const Pattern& graph, double longest)
     : n_(graph.n), left_(n_), list_(n_), size_(n_), weight_(n_, 1), link_(2 * std::size_t(n_) + 1), parent_(n_, n_),
-      pool_(space_for(graph)), end_(graph.entries()), next_(n_)
+      pool_(space_for(graph)), end_(graph.entries()), next_(n_), visits_(n_)
 {
     bucket_.fill(-1);
     pivots_.reserve(n_);
@@ -110,6 +123,7 @@ Elimination::Elimination(const Pattern& graph, double longest)
         }
     }
     left_ -= int(last_.size());
+    for (double below = 0; below < double(last_.size()); ++below) operations_ += 1 + below + below * below;
 }
 
 void Elimination::push(int i, int degree)
@@ -137,10 +151,11 @@ Ordering Elimination::order()
 {
     while (left_ > 0) {
         while (link_[n_ + least_].next == n_ + least_) ++least_;
-        eliminate(link_[n_ + least_].next);
+        const int p = link_[n_ + least_].next;
+        if (is_long(p) && order_rest()) break;
+        eliminate(p);
     }
-    for (double below = 0; below < double(last_.size()); ++below) operations_ += 1 + below + below * below;
-    const std::size_t bytes = bytes_of(list_, size_, weight_, link_, parent_, pivots_, pool_, next_);
+    const std::size_t bytes = bytes_of(list_, size_, weight_, link_, parent_, pivots_, pool_, next_, visits_);
     return {numbering(), {}, operations_, {}, bytes};
 }
 
@@ -148,6 +163,7 @@ void Elimination::eliminate(int p)
 {
     pop(p);
     pivots_.push_back(p);
+    if (is_long(p)) catch_up(p);
     make_room(std::min(size_[p].degree, left_));
     find_members(p);
     measure_elements();
@@ -202,10 +218,50 @@ void Elimination::find_members(int p)
     take(own + pivot.elements, own + pivot.length);
     count_ = int(to - members_);
     around_ = around;
+    bool any_long = false;
     for (int k = 0; k < count_; ++k) {
         pop(members_[k]);
         __builtin_prefetch(entries(list_[members_[k]]));
+        any_long |= is_long(members_[k]);
     }
+    busy_ = count_;
+    if (any_long) let_long_lists_wait();
+}
+
+/// All members with long lists wait or none does, for together they tell what they have in common.
+void Elimination::let_long_lists_wait()
+{
+    int* const end = members_ + count_;
+    int* const others = std::partition(members_, end, [&](int i) { return !is_long(i); });
+    std::int64_t visits = 0, length = 0;
+    for (const int* i = others; i != end; ++i) {
+        visits += ++visits_[*i];
+        length += list_[*i].length;
+    }
+    if (steps_a_visit * visits < length) busy_ = int(others - members_);
+    else std::for_each(others, end, [&](int i) { catch_up(i); });
+}
+
+/// Brings a list up to date that has waited.
+void Elimination::catch_up(int i)
+{
+    List& list = list_[i];
+    int *const begin = entries(list), *to = begin;
+    ++tag_;
+    for (int k = 0; k < list.length; ++k) {
+        const int x = successor(begin[k]);
+        if (std::exchange(size_[x].mark, tag_) != tag_) *to++ = x;
+    }
+    list.length = int(to - begin);
+    list.elements = int(std::partition(begin, to, [&](int x) { return list_[x].elements == is_pivot; }) - begin);
+    visits_[i] = 0;
+}
+
+/// The element or the vertex that stands in the place of x.
+int Elimination::successor(int x) const
+{
+    while (parent_[x] != n_) x = parent_[x];
+    return x;
 }
 
 /// Finds which part of the new element the others around it have.
@@ -213,7 +269,7 @@ void Elimination::measure_elements()
 {
     const int tag = tag_;
     Size* const sizes = size_.data();
-    for (int k = 0; k < count_; ++k) {
+    for (int k = 0; k < busy_; ++k) {
         const int weight = weight_[members_[k]];            // negative
         const List& list = list_[members_[k]];
         const int *element = entries(list), *const end = element + list.elements;
@@ -223,7 +279,7 @@ void Elimination::measure_elements()
 
 void Elimination::tidy_members(int p)
 {
-    for (int k = 0; k < count_; ++k) {
+    for (int k = 0; k < busy_; ++k) {
         const int i = members_[k], degree = tidy(i, p);
         if (list_[i].length == 0) {             // nothing but the new element: goes with the pivot
             own_ -= weight_[i];
@@ -292,7 +348,7 @@ int Elimination::tidy(int i, int p)
 /// Members with equal lists will be equal for ever.
 void Elimination::merge_equal_members()
 {
-    for (int k = count_; k-- > 0;) {
+    for (int k = busy_; k-- > 0;) {
         if (weight_[members_[k]] == 0) continue;
         int& latest = bucket_[unsigned(list_[members_[k]].hash) % buckets];
         for (int first = std::exchange(latest, -1); first >= 0; first = next_[first])
@@ -346,6 +402,48 @@ void Elimination::close_element(int p)
     size_[p] = {0, around_};
     const double above = double(last_.size()) + around_;
     for (double below = above; below < above + own_; ++below) operations_ += 1 + below + below * below;
+}
+
+/// When only vertices with long lists are left, these consist of many small elements that overlap, and the bounds are far from the degrees. So what
+/// is left becomes a graph of its own, without elements, whose order comes last. False: there is too much of it.
+bool Elimination::order_rest()
+{
+    if (left_ > n_ / 4 || double(left_) * left_ > double(pool_.size())) return false;
+    std::vector<int> vertices, stands_for;
+    for (int i = 0; i < n_; ++i)
+        if (const int x = remaining(i); x < n_) vertices.push_back(i), stands_for.push_back(x);
+    Pattern rest{int(vertices.size()), {0}, {}};
+    for (int v = 0; v < rest.n; ++v) {
+        mark_neighbours(stands_for[v]);
+        for (int u = 0; u < rest.n; ++u)
+            if (u != v && size_[stands_for[u]].mark == tag_) rest.index.push_back(u);
+        rest.start.push_back(int(rest.index.size()));
+    }
+    Ordering ordering = Elimination(rest, rest.n).order();
+    for (int& v : ordering.perm) v = vertices[v];
+    last_.insert(last_.begin(), ordering.perm.begin(), ordering.perm.end());
+    operations_ += ordering.operations;
+    return true;
+}
+
+/// What i was merged into or i itself; n if that is gone or comes last.
+int Elimination::remaining(int i)
+{
+    int top = i;
+    while (top < n_ && weight_[top] == 0) top = parent_[top];
+    while (i != top) i = std::exchange(parent_[i], top);
+    return top < n_ && weight_[top] > 0 ? top : n_;
+}
+
+/// With i itself.
+void Elimination::mark_neighbours(int i)
+{
+    size_[i].mark = ++tag_;
+    for (int k = 0; k < list_[i].length; ++k) {
+        const int x = successor(entries(list_[i])[k]);
+        if (std::exchange(size_[x].mark, tag_) == tag_ || list_[x].elements != is_pivot) continue;
+        for (int q = 0; q < list_[x].length; ++q) size_[entries(list_[x])[q]].mark = tag_;
+    }
 }
 
 /// What each vertex went with: a pivot or a vertex that comes last.

@@ -74,7 +74,7 @@ double longest_for_amd(int n) { return std::max(16.0, 10 * std::sqrt(double(n)))
 
 Ordering eliminate_by_approximate_degree(const Pattern& graph)
 {
-    return approximate_minimum_degree(graph, longest_to_eliminate(graph, longest_for_amd(graph.n)));
+    return approximate_minimum_degree(graph, longest_for_amd(graph.n));
 }
 
 /// Networks with one or two unknowns a point need it for a small part of the graph only.
@@ -134,9 +134,8 @@ std::vector<Range> leaves(std::span<const Range> parts)
 
 bool takes_long_by_minimum_degree(const Pattern& graph)
 {
-    constexpr int long_time = 500;
-    if (longest_row(graph) <= long_time) return false;
-    return steps_an_entry(graph, longest_to_eliminate(graph, longest_for_amd(graph.n))) > long_time;
+    constexpr double many_neighbours = 300;     // points that know all others around them: it takes a sixth more time and hardly ever wins
+    return graph.entries() > many_neighbours * graph.n;
 }
 
 Ordering order(const Pattern& graph, std::span<const int> weight, const OrderingOptions& options)
