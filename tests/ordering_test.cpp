@@ -7,6 +7,7 @@
 #include <random>
 
 #include "order/approximate_degree.h"
+#include "order/dissection/dissect.h"
 #include "order/metis.h"
 #include "order/minimum_degree.h"
 #include "sparse/permutation.h"
@@ -29,6 +30,22 @@ TEST(Ordering, EveryMethodOrdersEveryKindOfGraph)
                 options.domains = domains;
                 expect_valid(c.graph, order(c.graph, {}, options), domains == 6 ? 8 : domains);
             }
+}
+
+/// Lists are longer than the graph has vertices then.
+TEST(Ordering, CallersMayNameEdgesSeveralTimes)
+{
+    for (const int n : {3, 50, 600}) {
+        Pattern path{n, {0}, {}};
+        for (int v = 0; v < n; ++v) {
+            for (int time = 0; time < 900; ++time)
+                for (const int u : {v - 1, v + 1})
+                    if (u >= 0 && u < n) path.index.push_back(u);
+            path.start.push_back(int(path.index.size()));
+        }
+        expect_valid(path, approximate_minimum_degree(path, path.entries()), 0);
+        expect_valid(path, dissect(path, {}, {.small_part = 1}), 1);
+    }
 }
 
 /// With 8 domains METIS knows no errors, and it wants more for itself than for such a graph.

@@ -114,9 +114,9 @@ Elimination::Elimination(const Pattern& graph, double longest)
     for (int i = 0; i < n_; ++i) {
         const int length = graph.start[i + 1] - graph.start[i];
         list_[i] = {graph.start[i], length, 0, 0};
-        size_[i] = {0, length};
+        size_[i] = {0, std::min(length, n_ - 1)};               // callers may name an edge several times
         if (length <= longest) {
-            push(i, length);
+            push(i, size_[i].degree);
         } else {
             weight_[i] = 0;
             last_.push_back(i);
