@@ -1,7 +1,5 @@
 #include "krylov/ldl_report.h"
 
-#include <algorithm>
-
 #include "base/log.h"
 
 namespace vx {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/buffer.h"
-#include "sparse/values.h"
+#include "sparse/rows.h"
 
 namespace vx {
 
