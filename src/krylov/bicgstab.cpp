@@ -5,7 +5,7 @@ namespace vx {
 namespace {
 
 /// What the log says before the first step.
-template <class T> void log_beginning(std::span<const T> x, const std::vector<T>& r, double r_norm, double rhs_norm, const Options& options)
+template <class T> void log_start(std::span<const T> x, const std::vector<T>& r, double r_norm, double rhs_norm, const Options& options)
 {
     log::status("Initial solution x:");
     log_vector(x);
@@ -29,7 +29,7 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
     std::vector<T> r(n);
     find_residual<T>(A, x, b, r);                                       // r = b - A x
     double r_norm = norm(r);
-    log_beginning<T>(x, r, r_norm, rhs_norm, options);
+    log_start<T>(x, r, r_norm, rhs_norm, options);
     if ((progress.begin(r_norm) && !optimiser()) || r_norm == 0) return progress.end(1, solved);
     if (options.steps <= 0) return progress.end(1, no_steps_left);
 
