@@ -167,12 +167,11 @@ template <class T> double OrthogonalFactor::look_at_pivots(std::vector<int>& mis
     return largest;
 }
 
-void OrthogonalFactor::solve(bool transposed, int columns, double* x, double* contradiction) const
+void OrthogonalFactor::solve(bool transposed, int columns, double* x) const
 {
-    if (contradiction) std::fill_n(contradiction, columns, 0);
     const int n = int(sizes_.row.size());
     std::visit([&]<class T>(const Fronts<T>& fronts) {
-        vx::solve(*structure, fronts, sizes_, transposed, Block<T>(reinterpret_cast<T*>(x), n, columns, n), missing_ > 0 ? contradiction : nullptr);
+        vx::solve(*structure, fronts, sizes_, transposed, Block<T>(reinterpret_cast<T*>(x), n, columns, n));
     }, fronts_);
 }
 
