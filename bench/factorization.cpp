@@ -68,7 +68,7 @@ void measure(const std::string& name, System s, const Options& options, double l
     vx::Plan plan;
     plan.type = matrix.type;
     plan.threads = options.threads;
-    plan.widest_supernode = vx::is_symmetric(matrix.type) ? 80 : 128;       // the defaults of vextral()
+    plan.widest_supernode = vx::usual_supernode_width(matrix.type);
     const double start = seconds(options.threads);
     const auto analysis = vx::analyse(matrix, plan, nullptr);
     const double analysed = seconds(options.threads) - start;

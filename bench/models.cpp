@@ -17,33 +17,42 @@ using Coupling = std::function<Complex(int p, int q, const std::array<int, 3>& s
 
 bool is_complex(int type) { return type == 6 || type == 13 || type == 3 || std::abs(type) == 4; }
 
+/// Calls visit(neighbour, step) for a point of an m×m×m grid and those of the 26 around it to which at most `reach` edges lead, in ascending
+/// order.
+template <class Visit> void for_each_neighbour(int m, int point, int reach, Visit&& visit)
+{
+    const std::array<int, 3> own{point / m / m, point / m % m, point % m};
+    for (int k = 0; k < 27; ++k) {
+        const std::array<int, 3> step{k / 9 - 1, k / 3 % 3 - 1, k % 3 - 1};
+        int neighbour = 0, steps = 0;
+        bool inside = true;
+        for (int d = 0; d < 3; ++d) {
+            const int place = own[d] + step[d];
+            inside &= place >= 0 && place < m;
+            neighbour = neighbour * m + place;
+            steps += std::abs(step[d]);
+        }
+        if (inside && steps <= reach) visit(neighbour, step);
+    }
+}
+
 System on_grid(int type, int m, int unknowns, int reach, const Coupling& coupling)
 {
     const bool complex = is_complex(type), triangle = type % 2 == 0;
     System s{type, m * m * m * unknowns, {1}, {}, {}};
-    for (int x = 0; x < m; ++x)
-        for (int y = 0; y < m; ++y)
-            for (int z = 0; z < m; ++z)
-                for (int p = 0; p < unknowns; ++p) {
-                    const int row = ((x * m + y) * m + z) * unknowns + p;
-                    for (int dx = -1; dx <= 1; ++dx)
-                        for (int dy = -1; dy <= 1; ++dy)
-                            for (int dz = -1; dz <= 1; ++dz) {
-                                const int X = x + dx, Y = y + dy, Z = z + dz;
-                                if (std::abs(dx) + std::abs(dy) + std::abs(dz) > reach) continue;
-                                if (std::min({X, Y, Z}) < 0 || std::max({X, Y, Z}) >= m) continue;
-                                for (int q = 0; q < unknowns; ++q) {
-                                    const int column = ((X * m + Y) * m + Z) * unknowns + q;
-                                    if (triangle && column < row) continue;
-                                    const Complex v = coupling(p, q, {dx, dy, dz});
-                                    if (v == 0.0 && row != column) continue;
-                                    s.ja.push_back(column + 1);
-                                    s.a.push_back(v.real());
-                                    if (complex) s.a.push_back(v.imag());
-                                }
-                            }
-                    s.ia.push_back(int(s.ja.size()) + 1);
-                }
+    for (int row = 0; row < s.n; ++row) {
+        for_each_neighbour(m, row / unknowns, reach, [&](int point, const std::array<int, 3>& step) {
+            for (int q = 0; q < unknowns; ++q) {
+                const int column = point * unknowns + q;
+                const Complex v = coupling(row % unknowns, q, step);
+                if ((triangle && column < row) || (v == 0.0 && row != column)) continue;
+                s.ja.push_back(column + 1);
+                s.a.push_back(v.real());
+                if (complex) s.a.push_back(v.imag());
+            }
+        });
+        s.ia.push_back(int(s.ja.size()) + 1);
+    }
     return s;
 }
 

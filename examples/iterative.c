@@ -1,30 +1,29 @@
-/* Solves a large system iteratively: with an incomplete factorization, which takes a fraction of a whole one's memory. */
+/* Solves a large system iteratively, which takes a fraction of the memory that its factor would need. */
 #include <stdio.h>
 #include <stdlib.h>
 
 #include "vextral.h"
 
-enum { side = 120, n = side * side };
+enum { side = 40, plane = side * side, n = plane * side };
 
 int main(void)
 {
-    /* Waves on a grid of side x side points: 3.95 on the diagonal, -1 between neighbours. Symmetric, but not positive definite. */
-    static int ia[n + 1], ja[3 * n], perm[n];
-    static double a[3 * n], b[n], x[n];
-    int entries = 0, k;
+    /* Heat in a cube of side x side x side points: 6.1 on the diagonal, -1 between neighbours. The upper triangle, row by row. */
+    static int ia[n + 1], ja[4 * n];
+    static double a[4 * n], b[n], x[n];
+    int entries = 0, k, direction;
     for (k = 0; k < n; ++k) {
+        const int place[] = {k % side, k / side % side, k / plane}, next[] = {k + 1, k + side, k + plane};
         ia[k] = entries + 1;
         ja[entries] = k + 1;
-        a[entries++] = 3.95;
-        if (k % side < side - 1) {
-            ja[entries] = k + 2;
+        a[entries++] = b[k] = 6.1;
+        for (direction = 0; direction < 3; ++direction) {
+            if (place[direction] > 0) b[k] -= 1;
+            if (place[direction] == side - 1) continue;
+            b[k] -= 1;
+            ja[entries] = next[direction] + 1;
             a[entries++] = -1;
         }
-        if (k < n - side) {
-            ja[entries] = k + side + 1;
-            a[entries++] = -1;
-        }
-        b[k] = 3.95 - (k % side > 0) - (k % side < side - 1) - (k >= side) - (k < n - side);
     }
     ia[n] = entries + 1;
 
@@ -36,12 +35,9 @@ int main(void)
     iparm[VEXTRAL_THREADS] = 0;
     vextralinit(handle, &type, &iterative, iparm, dparm, &error);
     dparm[VEXTRAL_REAL_TOLERANCE] = 1e-10; /* the residual that is wanted, relative to b */
-    dparm[VEXTRAL_REAL_DROP_TOLERANCE] = 0.001; /* less than by default, since waves ask for a better factor */
-    dparm[VEXTRAL_REAL_SCHUR_DROP_TOLERANCE] = 0.0005;
-    dparm[VEXTRAL_REAL_INVERSE_BOUND] = 50;
 
     phase = 13;
-    vextral(handle, &one, &one, &type, &phase, &order, a, ia, ja, perm, &one, iparm, &silent, b, x, &error, dparm);
+    vextral(handle, &one, &one, &type, &phase, &order, a, ia, ja, NULL, &one, iparm, &silent, b, x, &error, dparm);
     if (error != 0) {
         fprintf(stderr, "vextral failed with error %d\n", error);
         return EXIT_FAILURE;
@@ -50,6 +46,6 @@ int main(void)
            x[n - 1]);
 
     phase = -1;
-    vextral(handle, &one, &one, &type, &phase, &order, a, ia, ja, perm, &one, iparm, &silent, b, x, &error, dparm);
+    vextral(handle, &one, &one, &type, &phase, &order, a, ia, ja, NULL, &one, iparm, &silent, b, x, &error, dparm);
     return EXIT_SUCCESS;
 }

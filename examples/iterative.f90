@@ -1,20 +1,23 @@
-! Solves a system with an unsymmetric matrix iteratively.
+! Solves a large system with an unsymmetric matrix iteratively.
 program iterative
     implicit none
-    integer, parameter :: side = 100, n = side * side, type = 11
-    integer :: ia(n + 1), ja(5 * n), iparm(64), perm(n), error, entries, k
-    double precision :: a(5 * n), b(n), x(n), dparm(64)
+    integer, parameter :: side = 40, plane = side * side, n = plane * side, type = 11
+    integer :: ia(n + 1), ja(7 * n), iparm(64), perm(n), error, entries, k
+    double precision :: a(7 * n), b(n), x(n), dparm(64)
     integer(8) :: handle(64)
 
-    ! A fluid that carries heat over a grid of side x side points: each one depends more on the neighbours that the flow comes from.
+    ! A fluid that carries heat through a cube of side x side x side points: each one depends more on the neighbours that the flow
+    ! comes from.
     entries = 0
     do k = 1, n
         ia(k) = entries + 1
-        if (k > side) call add(k - side, -1.3d0)
+        if (k > plane) call add(k - plane, -1.2d0)
+        if (mod(k - 1, plane) >= side) call add(k - side, -1.3d0)
         if (mod(k - 1, side) > 0) call add(k - 1, -1.6d0)
-        call add(k, 4.0d0)
+        call add(k, 6.1d0)
         if (mod(k, side) > 0) call add(k + 1, -0.4d0)
-        if (k <= n - side) call add(k + side, -0.7d0)
+        if (mod(k - 1, plane) < plane - side) call add(k + side, -0.7d0)
+        if (k <= n - plane) call add(k + plane, -0.8d0)
         b(k) = sum(a(ia(k):entries))
     end do
     ia(n + 1) = entries + 1

@@ -9,7 +9,7 @@ enum { side = 100, n = side * side };
 int main(void)
 {
     /* A grid of side x side points with 4.5 on the diagonal and -1 between neighbours; the upper triangle, row by row. */
-    static int ia[n + 1], ja[3 * n], perm[n];
+    static int ia[n + 1], ja[3 * n];
     static double a[3 * n], b[n], x[n];
     int entries = 0, k;
     for (k = 0; k < n; ++k) {
@@ -38,7 +38,7 @@ int main(void)
     iparm[VEXTRAL_FILES] = 2; /* 2^2 parts and what joins them: memory holds one of these at a time */
 
     phase = 13;
-    vextral(handle, &one, &one, &type, &phase, &order, a, ia, ja, perm, &one, iparm, &silent, b, x, &error, dparm);
+    vextral(handle, &one, &one, &type, &phase, &order, a, ia, ja, NULL, &one, iparm, &silent, b, x, &error, dparm);
     if (error != 0) {
         fprintf(stderr, "vextral failed with error %d\n", error);
         return EXIT_FAILURE;
@@ -46,6 +46,6 @@ int main(void)
     printf("x = %g %g ... %g\n", x[0], x[1], x[n - 1]);
 
     phase = -1; /* the files stay */
-    vextral(handle, &one, &one, &type, &phase, &order, a, ia, ja, perm, &one, iparm, &silent, b, x, &error, dparm);
+    vextral(handle, &one, &one, &type, &phase, &order, a, ia, ja, NULL, &one, iparm, &silent, b, x, &error, dparm);
     return EXIT_SUCCESS;
 }

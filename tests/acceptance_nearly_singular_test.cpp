@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <map>
+#include <utility>
 
 #include "support/solver.h"
 
@@ -88,6 +91,47 @@ TEST(Refinement, KeepsModerateMultipliersWhileItMendsSmallEquations)
     EXPECT_GT(s.iparm(14), 0);
     EXPECT_LT(residual(p, x, b), 1e-14);
     for (const double value : x) EXPECT_LT(std::abs(value), 100);
+}
+
+/// Reactions that turn members of a family into each other, helped by any other substance: each family's total remains, so the matrix has as many null vectors
+/// as there are families. Amounts and rates differ by many orders.
+Problem reactions(int families, int members, unsigned seed)
+{
+    const int n = families * members;
+    const Vector amount = random_vector(n, seed), rate = random_vector(4 * n, seed + 1);
+    std::map<std::pair<int, int>, double> sums;
+    for (int i = 0; i < n; ++i) {
+        const int start = i - i % members, helper = int((rate[i] + 1) / 2 * (n - 1));
+        const int partners[] = {start + (i + 1) % members, start + int((rate[n + i] + 1) / 2 * (members - 1))};
+        for (int z = 0; z < 2; ++z) {
+            const int to = partners[z];
+            if (to == i) continue;
+            const double k = std::pow(10, 2 * rate[(2 + z) * n + i]), helped = k * std::pow(10, 3 * amount[helper]), own = k * std::pow(10, 3 * amount[i]);
+            sums[{i, i}] -= helped;
+            sums[{to, i}] += helped;
+            sums[{i, helper}] -= own;
+            sums[{to, helper}] += own;
+        }
+    }
+    std::vector<Entry> entries;
+    for (const auto& [place, value] : sums) entries.push_back({place.first, place.second, value});
+    return from_entries(11, n, entries);
+}
+
+TEST(Refinement, FindsShortSolutionsWhereDozensOfUnknownsAreFree)
+{
+    for (unsigned seed = 1; seed <= 6; ++seed) {
+        SCOPED_TRACE(seed);
+        Problem p = reactions(24, 20, seed);
+        Vector largest(p.n), exact(p.n), x;
+        for (int k = 0; k < p.entries(); ++k) largest[p.ja[k] - 1] = std::max(largest[p.ja[k] - 1], std::abs(p.a[k]));
+        for (int i = 0; i < p.n; ++i) exact[i] = 1 / largest[i];
+        Vector b = p.times(exact);
+        Solver s(11);
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_LT(backward_error(p, x, b), 1e-10);
+        for (int i = 0; i < p.n; ++i) EXPECT_LT(std::abs(x[i]), 100 * exact[i]);
+    }
 }
 
 /// D·(c·I - 1)·D has one negative eigenvalue. With c = 2 its second pivot vanishes, but for rounding errors, whose sign means nothing. With 4.5 none does.

@@ -246,6 +246,27 @@ TEST(Refinement, IsNotNeededWherePivotsOfStructurallySymmetricMatricesVanish)
     }
 }
 
+/// The analysis has to stay as it is while another factor depends on it.
+TEST(Refinement, SolvesWithVanishingPivotsBesideAnotherMatrix)
+{
+    for (const int type : {1, 3}) {
+        SCOPED_TRACE(type);
+        Problem first = random_grid(type, 10, 6, 1, 9), second = random_grid(type, 10, 6, 1, 0);
+        Vector b = random_vector(first.n * first.parts()), x;
+        Solver s(type);
+        s.maxfct = 2;
+        ASSERT_EQ(s.call(12, first), 0);
+        s.mnum = 2;
+        ASSERT_EQ(s.call(23, second, b, x), 0);
+        EXPECT_LT(residual(second, x, b), 1e-12);
+        std::fill_n(second.a.begin(), (second.ia[1] - 1) * second.parts(), 0.);
+        EXPECT_EQ(s.call(22, second), -4);
+        s.mnum = 1;
+        ASSERT_EQ(s.call(33, first, b, x), 0);
+        EXPECT_LT(residual(first, x, b), 1e-14);
+    }
+}
+
 /// Multiple shooting: each step multiplies entries of the factor, and these overflow though the condition is 16.
 TEST(Refinement, SolvesWhereFactorsGrowWithoutEnd)
 {

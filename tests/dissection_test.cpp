@@ -5,8 +5,6 @@
 #include <numeric>
 #include <thread>
 
-#include <omp.h>
-
 #include "order/dissection/dissect.h"
 #include "order/dissection/leaf_order.h"
 #include "order/minimum_degree.h"

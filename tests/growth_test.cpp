@@ -1,6 +1,5 @@
 // The growth of inverse factors while these are computed.
 
-#include <array>
 #include <cmath>
 #include <limits>
 #include <numeric>

@@ -4,7 +4,6 @@
 
 #include <climits>
 #include <cmath>
-#include <functional>
 #include <memory>
 #include <numeric>
 

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <array>
 #include <csignal>
-#include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -657,6 +656,40 @@ TEST(SchurComplement, KeepsItsDigitsAfterSmallPivots)
     double s[3];
     vextral_get_schur(solver.pt.data(), &solver.maxfct, &solver.mnum, &p.type, s, is, js);
     EXPECT_NEAR(s[0], 0, 1e-6);
+}
+
+/// Structurally symmetric matrices without diagonal. With A₁₁·y = -A₁₂·x, the last equations of A·(y, x) are S·x.
+TEST(SchurComplement, ExistsWherePivotsVanish)
+{
+    constexpr int n = 60, last = 6;
+    for (const int type : {1, 3})
+        for (const int matrices : {1, 2}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", matrices " << matrices);
+            Solver solver(type);
+            solver.maxfct = solver.mnum = matrices;
+            solver.iparm(38) = last;
+            Problem sound = random_grid(type, 10, 6, 1, 9), p = random_grid(type, 10, 6, 1, 0), singular = p;
+            const std::size_t parts = p.parts(), leading = (n - last) * parts;
+            ASSERT_EQ(solver.call(12, sound), 0);
+            ASSERT_EQ(solver.iparm(39), last * last);
+            ASSERT_EQ(solver.call(22, p), 0);
+            ASSERT_EQ(solver.iparm(39), last * last);
+            Values s(last * last * parts), x(n * parts), b, z;
+            Indices is(last + 1), js(last * last);
+            vextral_get_schur(solver.pt.data(), &solver.maxfct, &solver.mnum, &p.type, s.data(), is.data(), js.data());
+            std::ranges::copy(random_vector(last * parts), x.begin() + leading);
+            b = p.times(x);
+            for (std::size_t i = 0; i < leading; ++i) b[i] = -b[i];
+            std::copy(x.begin() + leading, x.end(), b.begin() + leading);
+            ASSERT_EQ(solver.call(33, p, b, z), 0);
+            std::vector<vx::test::Complex> full;
+            for (std::size_t k = 0; k < s.size(); k += parts) full.push_back({s[k], parts == 2 ? s[k + 1] : 0});
+            const Values product = p.times(z), expected = dense(type, last, full).times({x.begin() + leading, x.end()});
+            for (std::size_t i = 0; i < product.size(); ++i) EXPECT_NEAR(product[i], i < leading ? 0 : expected[i - leading], 1e-10) << i;
+
+            for (int k = 0; k < singular.ia[1] - 1; ++k) std::fill_n(&singular.a[k * parts], parts, 0.);
+            EXPECT_EQ(solver.call(22, singular), -4);
+        }
 }
 
 /// Upper triangle rows (2, 1+i, 2), (5, i), (4); the last two equations stay.

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <sys/resource.h>
-#include <unistd.h>
 
 #include <cstdlib>
 #include <cstring>
@@ -14,6 +13,7 @@
 #include <limits>
 #include <sstream>
 
+#include "support/folder.h"
 #include "support/solver.h"
 #include "vextral_services.h"
 
@@ -274,35 +274,31 @@ TEST(Messages, PrintersServeOtherPrograms)
     }
 }
 
-/// Files go to a directory of their own while this object lives.
+/// While this object lives, the library writes such files, to a folder of their own.
 class Dumps {
 public:
-    explicit Dumps(const char* variable)
-        : variable_(variable), directory_(std::filesystem::temp_directory_path() / ("vextral_" + std::to_string(getpid())))
+    explicit Dumps(const char* variable) : variable_(variable)
     {
-        std::filesystem::remove_all(directory_);
-        std::filesystem::create_directory(directory_);
         setenv(variable, "", 1);
-        setenv("VEXTRAL_WRITE_PREFIX", (directory_ / "a").c_str(), 1);
+        setenv("VEXTRAL_WRITE_PREFIX", (folder_.path() / "a").c_str(), 1);
     }
     ~Dumps()
     {
         unsetenv(variable_);
         unsetenv("VEXTRAL_WRITE_PREFIX");
-        std::filesystem::remove_all(directory_);
     }
     std::string read(const char* name) const
     {
-        std::ifstream file(directory_ / name);
+        std::ifstream file(folder_.path() / name);
         std::ostringstream text;
         text << file.rdbuf();
         return text.str();
     }
-    int count() const { return int(std::distance(std::filesystem::directory_iterator(directory_), {})); }
+    int count() const { return int(std::distance(std::filesystem::directory_iterator(folder_.path()), {})); }
 
 private:
     const char* variable_;
-    std::filesystem::path directory_;
+    const Folder folder_;
 };
 
 TEST(Messages, MatricesAndSolutionsGoToFilesOnRequest)

@@ -1,7 +1,6 @@
 // Multigrid methods: the steps from a matrix to a coarser one, whole hierarchies, and the preconditioners made of them.
 
 #include <algorithm>
-#include <cmath>
 
 #include "support/records.h"
 

@@ -149,10 +149,9 @@ TEST(OrthogonalFactor, SolvesWherePivotsFail)
             constexpr int columns = 5;
             for (const bool transposed : {false, true}) {
                 const Vector b = test::random_vector(std::size_t(p.n) * p.parts() * columns);
-                Vector x = b, contradiction(columns, 1);
-                factor->solve(transposed, columns, x.data(), contradiction.data());
+                Vector x = b;
+                factor->solve(transposed, columns, x.data());
                 EXPECT_LT(residual(p, x, b, transposed), 1e-13);
-                EXPECT_EQ(contradiction, Vector(columns));
                 Vector alone(b.begin(), b.begin() + p.n * p.parts());
                 factor->solve(transposed, 1, alone.data());
                 EXPECT_LT(residual(p, alone, {b.begin(), b.begin() + p.n * p.parts()}, transposed), 1e-13);
@@ -161,7 +160,6 @@ TEST(OrthogonalFactor, SolvesWherePivotsFail)
     }
 }
 
-/// Whose right-hand sides have a solution or not.
 TEST(OrthogonalFactor, TellsWhatIsMissing)
 {
     for (const int type : {11, 13}) {
@@ -182,13 +180,8 @@ TEST(OrthogonalFactor, TellsWhatIsMissing)
             for (const bool transposed : {false, true}) {
                 const Vector random = test::random_vector(std::size_t(p.n) * p.parts()), b = p.times(random, transposed);
                 Vector x = b;
-                double contradiction = 1;
-                factor->solve(transposed, 1, x.data(), &contradiction);
+                factor->solve(transposed, 1, x.data());
                 EXPECT_LT(residual(p, x, b, transposed), 1e-13);
-                EXPECT_LT(contradiction, 1e-11);
-                x = random;
-                factor->solve(transposed, 1, x.data(), &contradiction);
-                EXPECT_GT(contradiction, 1e-6);
             }
         }
     }

@@ -79,6 +79,32 @@ TEST(StructureArrays, LeadFromTheMatrixToTheFactorAndItsSolves)
                 }
 }
 
+TEST(StructureArrays, ListWhichSupernodeUpdatesWhich)
+{
+    // Columns 1 and 2-3 are domains, which 4 and 5 separate. Each column is a supernode.
+    const Ints xsuper{1, 2, 3, 4, 5, 6}, snode{1, 2, 3, 4, 5}, lindx{1, 4, 5, 2, 3, 5, 3, 5, 4, 5, 5}, sources{0, 0, 1, 1, 4};
+    const std::vector<std::int64_t> xlindx{1, 4, 7, 9, 11, 12}, xlnz = xlindx;
+    const struct { int domains, groups; Ints ranges, xup, up, uplen; int separators; } cases[] = {
+        {1, 0, {1, 5}, {1, 3, 5, 6, 7, 7}, {4, 5, 3, 5, 5, 5}, {2, 1, 2, 1, 1, 1}, 1},                         // what each of them updates
+        {2, 0, {1, 1, 2, 3, 4, 5}, {1, 2, 2, 2, 3, 5, 6}, {1, 1, 2, 3, 4}, {2, 1, 1, 1, 1}, 2},                // what updates 4 and 5, by domain
+        {2, 1, {1, 1, 2, 3, 4, 4, 5, 5}, {1, 2, 2, 2, 3, 5, 6, 6}, {1, 1, 2, 3, 4}, {2, 1, 1, 1, 1}, 1},       // 4 within a group, 5 above it
+    };
+    for (const auto& c : cases) {
+        const int n = 5, scheduled = 1, threads = 2, kind = 2 * c.groups;
+        int error = -9, lenmod = 0, lenup = 0, separators = 0, longest = 0, top = 0;
+        Ints xnmod(n + 1), xup(c.xup.size()), up(c.up.size()), uplen(c.up.size());
+        reorder3_vextral_(&n, &n, nullptr, xlindx.data(), lindx.data(), xlnz.data(), xlnz.data(), nullptr, nullptr, sources.data(), snode.data(),
+                          xsuper.data(), &error, xnmod.data(), xup.data(), up.data(), uplen.data(), &lenmod, &lenup, &c.domains, c.ranges.data(),
+                          nullptr, &separators, &scheduled, &threads, &c.groups, &kind, &longest, &top);
+        EXPECT_EQ(error, 0);
+        EXPECT_EQ(xup, c.xup);
+        EXPECT_EQ(up, c.up);
+        EXPECT_EQ(uplen, c.uplen);
+        EXPECT_EQ(separators, c.separators);
+        EXPECT_EQ(top, c.groups) << "values in the top";
+    }
+}
+
 TEST(StructureArrays, CompressFullBlocksAndDenseColumnsAndBringThemBack)
 {
     // two blocks of 2 x 2 that touch, then one dense column

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 
 #include <omp.h>
 
@@ -210,6 +209,10 @@ void Call::check_factor()
     const int threads = r_.iparm(Parameter::threads);
     if (r_.iparm(Parameter::determinant) == 1) slot_->determinant = determinant(analysis, factor);
     const bool mended = mend_results(matrix(), analysis, factor, slot_->determinant, threads);
+    if (!mended && factor.summary.perturbed > 0 && is_structural(analysis.plan.type)) {         // singular ones of these types are refused
+        factor.holds = Factor::Holds::nothing;
+        throw Failure(ErrorClass::numerical, ErrorNumber::pivot, "the matrix is singular");
+    }
     factor.summary.doubtful |= !mended;
     mend_inertia(matrix(), analysis, factor, threads);
     const bool may_lack_matrix = !handle_->refines.value_or(false);     // in solves to come

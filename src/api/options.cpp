@@ -25,7 +25,9 @@ constexpr IntegerRow integers[] = {
     {P::caller_order, analysis, 0, 0, "positive: perm gives the order of elimination, the equation at each position. Negative: the order is returned there"},
     {P::solution_in_b, every_call, 0, 0, "1: solutions replace the right-hand sides in b. 0: they go to x", {0, 1}},
     {P::refinement_steps, nobody, 0, 0, "returns the steps of iterative refinement"},
-    {P::refinement, every_call, 0, 0, "steps of iterative refinement; equations that are still off get more. 0: only where pivots were replaced or the solution is not accurate. -99: none"},
+    {P::refinement, every_call, 0, 0,
+     "steps of iterative refinement; equations that are still off get more. 0: only where pivots were replaced or the solution is not accurate. "
+     "-99: none"},
     {P::keep_estimate, every_call, 0, 0, "negative: iparm(17) is left as the analysis estimated it"},
     {P::perturbation, factorization, {13, 0, 8, 13, 0, 8, 8, 12, 12}, {13, 0, 8, 13, 0, 8, 8, 13, 13},
      "types -2, -4, 6, 11 and 13: pivots of the scaled matrix up to 10^-x are replaced by ones of that size; 0: only zeros. For symmetric types "
@@ -33,13 +35,16 @@ constexpr IntegerRow integers[] = {
      "their pivots"},
     {P::scaling, analysis, {0, 0, 0, 0, 0, 1, 1, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 1, 1},
      "1: rows and columns are scaled as the matching finds best"},
-    {P::transposed, every_call, 0, 0, "1: solve with the transposed matrix, not conjugated (types 1, 3, 11, 13; not with iparm(32)). Returns -1, which means 0, after a diagonal matrix"},
+    {P::transposed, every_call, 0, 0,
+     "1: solve with the transposed matrix, not conjugated (types 1, 3, 11, 13; not with iparm(32)). Returns -1, which means 0, after a diagonal "
+     "matrix"},
     {P::matching, analysis, {0, 0, 0, 0, 0, 0, 0, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 1, 1},
      "matching. Types 11 and 13: 1 brings large entries to the diagonal; rows move where that doubles them at least. Types -2, -4 and 6: 1 finds 2x2 pivots. "
      "Type -2: 2 keeps these together whatever stands on the diagonal; 3 and 4 do what 1 and 2 do, for matrices with their constraints at the end. Complex "
      "types take any positive value for 1; the limit is for real ones",
      {.high = 4}},
-    {P::perturbed, every_call, 0, 0, "returns how many pivots were replaced. If none were, 1 when rounding errors may have changed signs of pivots (type -2), the determinant or "
+    {P::perturbed, every_call, 0, 0,
+     "returns how many pivots were replaced. If none were, 1 when rounding errors may have changed signs of pivots (type -2), the determinant or "
      "the Schur complement. Phase -22: 1 when digits of the inverse may be lost, else 0. A positive value makes phase 33 refine"},
     {P::peak_memory, nobody, 0, {}, "returns the kilobytes that the analysis needed at its peak"},
     {P::kept_memory, nobody, 0, {}, "returns the kilobytes that the analysis keeps"},
@@ -51,7 +56,8 @@ constexpr IntegerRow integers[] = {
      "factorizes. -34: two steps of refinement"},
     {P::pivoting, factorization, {0, 0, 0, 0, 0, 1, 1, 0, 0}, {0, 0, 1, 0, 0, 1, 1, 0, 0},
      "types -2, -4 and 6: 0 for 1x1 pivots, 1 for 1x1 and 2x2 pivots. 2 and 3: phases 22 and 23 scale anew (types -2 and 11)"},
-    {P::positive, nobody, 0, 0, "returns the number of positive eigenvalues (type -2). 0 here and in iparm(23): the iterative solver needed no factor that tells"},
+    {P::positive, nobody, 0, 0,
+     "returns the number of positive eigenvalues (type -2). 0 here and in iparm(23): the iterative solver needed no factor that tells"},
     {P::negative, nobody, 0, 0, "returns the number of negative eigenvalues (type -2)"},
     {P::parallel_factorization, analysis, 1, 0, "1: parallel factorization. Accepted; every value gives the same schedule"},
     {P::parallel_solve, analysis, 1, 0, "1: parallel solves. Accepted; every value gives the same schedule"},
@@ -62,13 +68,18 @@ constexpr IntegerRow integers[] = {
     {P::single_precision, factorization, 0, 0, "1: single precision (types 1, -2, 11)"},
     {P::supernode_width, analysis, 0, {}, "positive: most columns of a supernode"},
     {P::partial_solve, analysis, 0, 0,
-     "partial solves for the equations marked in perm: 1 with b and x of full length, where b counts as 0 in all others, 2 for these equations alone, which allows no single steps when they are many. Without effect beside iparm(38)"},
-    {P::iterative_solver, every_call, 0, {}, "1: iterative solver, types 1, 2, -2, 6 and 11. It refuses `iparm(26)`, `iparm(38)` and `iparm(31)` = 2, and ignores what concerns exact factors alone, such as `iparm(50)`"},
-    {P::determinant, every_call, 0, 0, "1: the determinant is returned in dparm(32) and dparm(33); beside a Schur complement that of the equations before it. The iterative solver "
+     "partial solves for the equations marked in perm: 1 with b and x of full length, where b counts as 0 in all others, 2 for these equations "
+     "alone, which allows no single steps when they are many. Without effect beside iparm(38)"},
+    {P::iterative_solver, every_call, 0, {},
+     "1: iterative solver, types 1, 2, -2, 6 and 11. It refuses `iparm(26)`, `iparm(38)` and `iparm(31)` = 2, and ignores what concerns exact "
+     "factors alone, such as `iparm(50)`"},
+    {P::determinant, every_call, 0, 0,
+     "1: the determinant is returned in dparm(32) and dparm(33); beside a Schur complement that of the equations before it. The iterative solver "
      "always returns that of its factor, which may be incomplete; NaN: it has none"},
     {P::exact, analysis, 0, {}, "1: no refinement. Results have the same bits for every number of threads in any case, but with ordering 1 or `iparm(32)`"},
     {P::keep_factor, every_call, 0, {},
-     "phase -22: 0 for the inverse in place of the factor, 1 with the factor kept, 2 with the factor kept in files, vextral_inverse*.dat in the working directory, which stay. Other values return nothing"},
+     "phase -22: 0 for the inverse in place of the factor, 1 with the factor kept, 2 with the factor kept in files, vextral_inverse*.dat in the "
+     "working directory, which stay. Other values return nothing"},
     {P::both_triangles, every_call, 0, {}, "phase -22: 1 returns both triangles (types -2 and 6) in ia, ja and a, which need room for them"},
     {P::schur, analysis, 0, 0, "trailing equations that are not eliminated: the factor then holds their Schur complement. Above n it counts as 0"},
     {P::schur_size, nobody, 0, {}, "returns the number of values in the Schur complement"},
@@ -99,7 +110,8 @@ constexpr IntegerRow integers[] = {
 constexpr RealRow reals[] = {
     {RealParameter::iterations, iteration, "most iterations; 300 sets no limit where everything else is left to the library, too", 300},
     {RealParameter::tolerance, iteration, "the residual that is wanted, in relation to b", 1e-6f},
-    {RealParameter::coarsest_size, iteration, "size up to which the coarsest matrix is solved directly; from 5000 on, larger ones with a small factor, too", 5000},
+    {RealParameter::coarsest_size, iteration,
+     "size up to which the coarsest matrix is solved directly; from 5000 on, larger ones with a small factor, too", 5000},
     {RealParameter::levels, iteration, "levels", 10},
     {RealParameter::drop_tolerance, iteration, "drop tolerance", 0.01f},
     {RealParameter::schur_drop_tolerance, iteration, "drop tolerance of the Schur complement", 0.005f},
@@ -107,9 +119,11 @@ constexpr RealRow reals[] = {
     {RealParameter::inverse_bound, iteration, "bound on the inverse factors", 500},
     {RealParameter::stagnation, iteration, "iterations without progress before it stops", 25},
     {RealParameter::determinant_phase, nobody, "returns the phase of the determinant (types 3, 6, 13)", 0},
-    {RealParameter::log_determinant, nobody, "returns the logarithm of its modulus. The sign of a real one is not told; with type -2 it is that of (-1)^`iparm(23)`", 0},
+    {RealParameter::log_determinant, nobody,
+     "returns the logarithm of its modulus. The sign of a real one is not told; with type -2 it is that of (-1)^`iparm(23)`", 0},
     {RealParameter::residual, nobody,
-     "returns the residual in relation to b: of x after the iterative solver, else before the last step of refinement, and 0 without one. `vextral_residual` measures x itself", 0},
+     "returns the residual in relation to b: of x after the iterative solver, else before the last step of refinement, and 0 without one. "
+     "`vextral_residual` measures x itself", 0},
     {RealParameter::steps, nobody, "returns the steps of the iterative solver", 0},
 };
 

@@ -27,17 +27,18 @@ struct Norms {
     double residual = 0, right_side = 0;
 };
 
-/// The root of the sum of all value(i)², also where these squares are too large or small to exist.
-template <class Value> double root_of_squares(std::int64_t count, Value&& value)
+/// √Σ value(i)²
+template <class Value> double norm_of(std::int64_t count, const Value& value)
 {
-    const auto in_units_of = [&](double unit) {
-        return unit * std::sqrt(sum(count, [&, unit](std::int64_t i) { const double v = value(i) / unit; return v * v; }));
+    const auto squares = [&](double unit) {
+        return sum(count, [&, unit](std::int64_t i) { const double v = value(i) / unit; return v * v; });
     };
-    const double plain = in_units_of(1);
-    if (plain > 1e-100 && plain < 1e100) return plain;
-    double largest = 0;
-    for (std::int64_t i = 0; i < count; ++i) largest = std::max(largest, std::abs(value(i)));
-    return largest == 0 || !std::isfinite(largest) ? plain : in_units_of(std::ldexp(1, std::ilogb(largest)));
+    const auto largest = [&] {
+        double result = 0;
+        for (std::int64_t i = 0; i < count; ++i) result = std::max(result, std::abs(value(i)));
+        return result;
+    };
+    return root_of_squares(squares, largest);
 }
 
 /// Types of the other kind count as a matrix without entries.
@@ -51,8 +52,8 @@ Norms measure(bool complex, int type, const Rows& rows, const double* a, const d
     } else {
         for_each_index(count, [=](std::int64_t i) { y[i] = 0; });
     }
-    return {root_of_squares(count, [=](std::int64_t i) { return y[i] - b[i]; }),
-            root_of_squares(count, [=](std::int64_t i) { return b[i]; })};
+    return {norm_of(count, [=](std::int64_t i) { return y[i] - b[i]; }),
+            norm_of(count, [=](std::int64_t i) { return b[i]; })};
 }
 
 /// There is no error word: without memory the norms are no numbers.

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstddef>
-
 namespace vx {
 
 /// Makes malloc() ready for what the analysis of such a matrix takes. Without it the first call in a process spends most of its time on

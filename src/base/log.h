@@ -28,6 +28,8 @@ inline constexpr Kind errors{1, "[VEXTRAL/ML]>> ERROR: ", "\n"}, warnings{1, "[V
     reports{1, "[VEXTRAL/ML]>> ", "\n"}, iterations{2, "[VEXTRAL/ML]>> ", "\n"}, bare{2, "", ""};
 void write(const Kind& kind, const char* format, std::va_list arguments);
 
+inline double percent(double part, double all) { return all > 0 ? 100 * part / all : 0; }
+
 int level();                    // 1 at first; 0: silence
 void set_level(int level);
 

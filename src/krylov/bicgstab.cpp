@@ -2,6 +2,22 @@
 
 namespace vx {
 
+namespace {
+
+/// What the log says before the first step.
+template <class T> void log_start(std::span<const T> x, const std::vector<T>& r, double r_norm, double rhs_norm, const Options& options)
+{
+    log::status("Initial solution x:");
+    log_vector(x);
+    log::status("Vector initial r:");
+    log_vector(std::span<const T>(r));
+    log::status("Initial residual: %e", r_norm);
+    log::status("Norm of RHS:      %e", rhs_norm == 0 ? 1 : rhs_norm);
+    log::status("[BICGSTAB process with tolerance %.3e and non_improvement %d]", options.tolerance, options.patience);
+}
+
+} // namespace
+
 template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
 {
     const auto n = std::int64_t(b.size());
@@ -13,13 +29,7 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
     std::vector<T> r(n);
     find_residual<T>(A, x, b, r);                                       // r = b - A x
     double r_norm = norm(r);
-    log::status("Initial solution x:");
-    log_vector<T>(x);
-    log::status("Vector initial r:");
-    log_vector(std::span<const T>(r));
-    log::status("Initial residual: %e", r_norm);
-    log::status("Norm of RHS:      %e", rhs_norm == 0 ? 1 : rhs_norm);
-    log::status("[BICGSTAB process with tolerance %.3e and non_improvement %d]", options.tolerance, options.patience);
+    log_start<T>(x, r, r_norm, rhs_norm, options);
     if ((progress.begin(r_norm) && !optimiser()) || r_norm == 0) return progress.end(1, solved);
     if (options.steps <= 0) return progress.end(1, no_steps_left);
 
@@ -34,17 +44,22 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
         std::ranges::fill(v, T(0));
     };
     begin();
+    Status status = going_on;
+    // Whether the method is at its end. If it is to begin anew, it does.
+    const auto ends = [&](Status judged) {
+        status = judged;
+        if (status != beginning_anew) return status <= solved;
+        r = progress.rest();
+        begin();
+        return false;
+    };
+    const auto ends_broken = [&](const char* why, Status broken) {
+        LOG_DEBUG("%s", why);
+        return ends(progress.judge_breakdown(broken));
+    };
     for (int i = 1; i <= options.steps; ++i) {
-        const auto ends = [&](Status status) {
-            if (status != beginning_anew) return status <= solved;
-            r = progress.rest();
-            begin();
-            return false;
-        };
         if (is_useless(rho)) {
-            LOG_DEBUG("Rho zero.");
-            const Status status = progress.judge_breakdown(broken_down_early);
-            if (ends(status)) return progress.end(i, status);
+            if (ends_broken("Rho zero.", broken_down_early)) return progress.end(i, status);
             continue;
         }
         const T beta = rho / rho_old * (alpha / omega);
@@ -53,9 +68,7 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
         A.multiply(p_hat, v);                                           // v = A p̂
         alpha = rho / dot(r0, v);                                       // α = ρ / r̂·v
         if (is_useless(alpha)) {
-            LOG_DEBUG("Rho zero.");
-            const Status status = progress.judge_breakdown(broken_down);
-            if (ends(status)) return progress.end(i, status);
+            if (ends_broken("Rho zero.", broken_down)) return progress.end(i, status);
             continue;
         }
         r_norm = std::sqrt(sum(n, [&, alpha](std::int64_t k) {          // r = r - α v, half a step
@@ -71,8 +84,7 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
         if (done || r_norm == 0) {
             for_each_index(n, [&, alpha](std::int64_t k) { x[k] += alpha * p_hat[k]; });    // x = x + α p̂
             missing = 0;
-            const Status status = optimiser() ? solved : progress.judge(r_norm);
-            if (ends(status)) return progress.end(i, status);
+            if (ends(optimiser() ? solved : progress.judge(r_norm))) return progress.end(i, status);
             if (status == beginning_anew) continue;
         }
 
@@ -81,9 +93,7 @@ template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, 
         const auto sums = sum(n, [&](std::int64_t k) { return Sums<T, 2>{{conjugate(t[k]) * r[k], std::norm(t[k])}}; });
         omega = sums[0] / sums[1];                                      // ω = t·r / t·t
         if (is_useless(omega)) {
-            LOG_DEBUG("Omega zero.");
-            const Status status = progress.judge_breakdown(broken_down);
-            if (ends(status)) return progress.end(i, status);
+            if (ends_broken("Omega zero.", broken_down)) return progress.end(i, status);
             continue;
         }
         rho_old = rho;

@@ -253,12 +253,10 @@ void CroutFactor::solve(std::span<double> x) const
 
 namespace {
 
-double percent(double part, double whole) { return 100 * part / std::max(whole, 1.0); }
-
 void report(const CroutFactor& f, std::size_t entries, double seconds)
 {
     const std::size_t lower = f.places(), upper = lower;
-    log::status("[ILUC finished.  L: %zu,  U: %zu,  mat: %zu  (%6.2f%%).]", lower, upper, entries, percent(double(f.entries()), double(entries)));
+    log::status("[ILUC finished.  L: %zu,  U: %zu,  mat: %zu  (%6.2f%%).]", lower, upper, entries, log::percent(double(f.entries()), double(entries)));
     log::status("ILUC took %f secs.", seconds);
     log::empty_line();
     log::status("Max norm L:                  %8.2e", f.largest_lower);

@@ -1,11 +1,8 @@
 #include "krylov/iterative_solver.h"
 
-#include <cmath>
-
-#include "base/heap.h"
 #include "base/threads.h"
 #include "base/vector.h"
-#include "krylov/callers_system.h"
+#include "krylov/classes.h"
 #include "krylov/progress.h"
 #include "sparse/adjacency.h"
 #include "sparse/algebra.h"

@@ -3,9 +3,9 @@
 #include <functional>
 
 #include "krylov/callers_system.h"
-#include "krylov/classes.h"
 #include "krylov/methods.h"
 #include "krylov/pace.h"
+#include "krylov/preconditioner.h"
 #include "krylov/ways.h"
 
 namespace vx {

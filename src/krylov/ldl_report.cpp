@@ -1,7 +1,5 @@
 #include "krylov/ldl_report.h"
 
-#include <algorithm>
-
 #include "base/log.h"
 
 namespace vx {
@@ -10,11 +8,9 @@ namespace {
 
 constexpr const char* names[] = {"STPIV", "COLPIV", "WSPIV"};
 
-double percent(double part, double all) { return all > 0 ? 100 * part / all : 0; }
-
 void log_share(const char* what, std::int64_t part, std::int64_t all)
 {
-    log::status("%-28s %8lld / %8lld (%6.2f%%)", what, static_cast<long long>(part), static_cast<long long>(all), percent(double(part), double(all)));
+    log::status("%-28s %8lld / %8lld (%6.2f%%)", what, static_cast<long long>(part), static_cast<long long>(all), log::percent(double(part), double(all)));
 }
 
 } // namespace
@@ -63,7 +59,7 @@ void log_counts(Pivoting kind, const LdlCounts& c, int n, std::int64_t entries, 
     log_size((std::string("ILDLT_") + names[int(kind)]).c_str(), c.entries, entries, seconds, true);
     log::empty_line();
     log::status("Number of 2x2 pivots:        %8d", c.pairs);
-    log::status("Perms for 2x2 pivoting:      %8d    (%6.2f%%)", c.exchanges, percent(c.exchanges, c.pairs));
+    log::status("Perms for 2x2 pivoting:      %8d    (%6.2f%%)", c.exchanges, log::percent(c.exchanges, c.pairs));
     log::empty_line();
     log::status("Perturbed scalar pivots:     %8d    (first: %d)", c.replaced, c.first_replaced);
     log::status("%s scalar pivots:       %8d    (first: %d)", skipping ? "Skipped" : "Delayed", c.late, c.first_late);
@@ -90,13 +86,13 @@ void log_counts(Pivoting kind, const LdlCounts& c, int n, std::int64_t entries, 
         log::status("Log of determinate (ILDT_STPIV): %12.7e", c.log_determinant);
         log::empty_line();
     }
-    log::status("Size of SCHUR complement:    %8d    (%6.2f%%)", left, percent(left, n));
+    log::status("Size of SCHUR complement:    %8d    (%6.2f%%)", left, log::percent(left, n));
 }
 
 void log_size(const char* name, std::int64_t entries, std::int64_t stored, double seconds, bool names_factor)
 {
     log::status(names_factor ? "[%s finished.  nnz(L): %lld,  mat: %lld  (%7.2f%%).]" : "[%s finished.  nnz: %lld, mat: %lld  (%7.2f%%).]", name,
-                static_cast<long long>(entries), static_cast<long long>(stored), percent(double(entries), double(stored)));
+                static_cast<long long>(entries), static_cast<long long>(stored), log::percent(double(entries), double(stored)));
     log::status("%s took %f secs.", name, seconds);
 }
 
@@ -110,7 +106,7 @@ void log_diagonal(const LdlCounts& c)
 void log_neighbour_counts(const LdlCounts& c)
 {
     const auto line = [](const char* what, std::int64_t part, std::int64_t rest, std::int64_t all) {
-        log::status("%-29s %8lld / %8lld (%6.2f%%)", what, static_cast<long long>(part), static_cast<long long>(rest), percent(double(part), double(all)));
+        log::status("%-29s %8lld / %8lld (%6.2f%%)", what, static_cast<long long>(part), static_cast<long long>(rest), log::percent(double(part), double(all)));
     };
     const std::int64_t single = c.entries - 2 * c.kept_in_pairs;
     log::status("Maximal dropping thresholds:  %e", c.largest_base);

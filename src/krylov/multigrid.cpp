@@ -10,8 +10,6 @@ namespace vx {
 
 namespace {
 
-double percent(double part, double of) { return of > 0 ? 100 * part / of : 0; }
-
 /// r := b - A x
 void find_residual(const Entries<double>& A, std::span<const double> x, std::span<const double> b, std::vector<double>& r)
 {
@@ -87,7 +85,7 @@ void Hierarchy::build(std::size_t levels, std::size_t smallest, const char* summ
     const double rows = grids_.front().A.rows.n;
     for (std::size_t k = 0; k < grids_.size(); ++k) {
         const Rows& A = grids_[k].A.rows;
-        log::status(summary, int(k), A.n, A.n, percent(A.n, rows), A.entries(), percent(A.entries(), double(A.n) * A.n));
+        log::status(summary, int(k), A.n, A.n, log::percent(A.n, rows), A.entries(), log::percent(A.entries(), double(A.n) * A.n));
     }
     log::empty_line();
     log::status("Coarse level setup took %f secs.", total.lap());
@@ -193,7 +191,7 @@ IndependentSetMultigrid::IndependentSetMultigrid(const Entries<double>& A, const
 {
     const Rows& rows = A.rows;
     log::status("Setting up level hierarchy; (%dx%d) nnz: %d (%f%%)...", rows.n, rows.n, rows.entries(),
-                percent(rows.entries(), double(rows.n) * rows.n));
+                log::percent(rows.entries(), double(rows.n) * rows.n));
     build(settings.max_levels, settings.min_coarse, " Level %d: %6d x%6d (%3.0f%%),  nnz:%8d (%.2e%%).");
 }
 
@@ -247,7 +245,7 @@ Sparse<double> IndependentSetMultigrid::coarsen(Grid& grid, int level)
     log::status("Sparsifying matrix, threshold: %e ... ", by.sparsify_fact);
     const double before = double(coarse.column.size());
     drop_against_diagonal(coarse, by.sparsify_fact);
-    log::status("Sparsified nnz: %d  (%.2f%%) ... ", int(coarse.column.size()), percent(double(coarse.column.size()), before));
+    log::status("Sparsified nnz: %d  (%.2f%%) ... ", int(coarse.column.size()), log::percent(double(coarse.column.size()), before));
     return coarse;
 }
 
@@ -265,7 +263,7 @@ ClassicalMultigrid::ClassicalMultigrid(const Entries<double>& A, const amg& sett
     const Rows& rows = A.rows;
     require(size > 0 && rows.n % size == 0, "The blocks don't fit the matrix.");
     log::status("Setting up level hierarchy; (%dx%d) nnz: %d (%f%%)...", rows.n, rows.n, rows.entries(),
-                percent(rows.entries(), double(rows.n) * rows.n));
+                log::percent(rows.entries(), double(rows.n) * rows.n));
     build(settings.max_levels, std::size_t(size) * settings.min_coarse, " Level %d: %7d x%7d (%3.0f%%),  nnz:%9d (%6.2f%%).");
 }
 
@@ -314,7 +312,7 @@ AggregationMultigrid::AggregationMultigrid(const Entries<double>& A, const aml& 
 {
     const Rows& rows = A.rows;
     log::status("Setting up SMAGGR hierarchy,  bs: %d,  dim (%dx%d),  nnz: %d (%.2f%%)...", size_, rows.n, rows.n, rows.entries(),
-                percent(rows.entries(), double(rows.n) * rows.n));
+                log::percent(rows.entries(), double(rows.n) * rows.n));
     log::empty_line();
     build(settings.max_levels, settings.min_coarse, " Level %d: %6d x%6d (%3.0f%%),  nnz:%8d (%6.2f%%).");
 }

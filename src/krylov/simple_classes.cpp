@@ -1,7 +1,6 @@
 #include "krylov/simple_classes.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstdio>
 
 #include "krylov/rounds.h"

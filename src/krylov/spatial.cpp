@@ -1,6 +1,5 @@
 #include "krylov/spatial.h"
 
-#include <algorithm>
 #include <cmath>
 #include <utility>
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "order/matching.h"
+#include "order/weights.h"
 
 namespace vx {
 

@@ -1,7 +1,5 @@
 #include "order/independent_set.h"
 
-#include <algorithm>
-
 namespace vx {
 
 namespace {

@@ -19,7 +19,6 @@ namespace {
 
 bool has_diagonal(const Matrix& matrix, int i)
 {
-    constexpr double largest_missing_diagonal = 1e-8;
     for (int k = matrix.rows.first(i); k < matrix.rows.end(i); ++k)
         if (matrix.rows.column(k) == i) return magnitude(matrix, k) > largest_missing_diagonal;
     return false;

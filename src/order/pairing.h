@@ -8,6 +8,9 @@
 
 namespace vx {
 
+/// Diagonal entries up to this modulus are none: rounding errors of constraints.
+constexpr double largest_missing_diagonal = 1e-8;
+
 /// Pivots of a symmetric matrix from a matching of its equations: the cycles of the matching fall into pairs, whose equations
 /// then have a large entry in common, and single ones. Two equations that both have a diagonal entry of their own stay single.
 /// Returns for each equation its partner or itself.

@@ -13,6 +13,7 @@
 #include "base/vectorized.h"
 #include "order/matching.h"
 #include "order/pairing.h"
+#include "sparse/values.h"
 
 namespace vx {
 
@@ -22,7 +23,6 @@ namespace {
 /// perhaps, a negligible diagonal one.
 int find_constraints(const Matrix& matrix, int leading)
 {
-    constexpr double largest_missing_diagonal = 1e-8;
     const Rows& rows = matrix.rows;
     for (int i = 0; i < leading; ++i) {
         int k = rows.first(i);

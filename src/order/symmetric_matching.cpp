@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "order/pairing.h"
+#include "sparse/values.h"
 
 namespace vx {
 

@@ -19,8 +19,8 @@ SymmetricMatching match_symmetric(const Weights& logs);
 
 /// Row by row, each with one that is still free.
 struct GreedyRule {
-    bool from_last; // rows from the last one up, and the first column that is free; else from the first one down, and the
-                    // largest entry
+    bool from_last;                 // rows from the last one up, and the first column that is free; else from the first one down, and the
+                                    // largest entry
     bool enlarge;                   // whether factors of pairs may be above 1
     double negligible;              // diagonal entries below it are none
 };

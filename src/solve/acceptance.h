@@ -49,6 +49,7 @@ public:
     const Fit& in_fitted_units(const double* b);
     double norm(const double* x);
     Fit image(const double* v);
+    const Units& units();
 
     /// Whether b contradicts the equations, as a combination of these shows of which no unknowns are left, but a part of b. False also where the
     /// factor is no help in finding it.
@@ -66,7 +67,6 @@ private:
     void excuse(const double* x);
     Fit in_fitted_units(const double* b, const double* residual, const double* sizes);
     double forward_error(const double* b, const double* x, double backward);
-    const Units& units();
 
     const System* system_;
     const double tolerance_;

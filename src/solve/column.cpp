@@ -62,6 +62,18 @@ void Column::look_for_null_vector(const double* v)
     is_singular_ |= fit.terms > 0 && fit.residual < rounding * fit.terms;
 }
 
+void Column::shorten(const double* shorter)
+{
+    constexpr double much = 10, rounding = 1e-14;
+    const double noise = rounding * fit_.terms;
+    if (!(rule_.norm(x_) > much * rule_.norm(shorter))) return;
+    copy(length_, shorter, x_);
+    look();
+    if (!is_accepted() || fit_.residual > noise) return restore();
+    is_singular_ = true;
+    keep();
+}
+
 void Column::restore()
 {
     copy(length_, best_.data(), x_);

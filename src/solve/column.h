@@ -22,6 +22,12 @@ public:
     /// If rounding errors are all that the matrix makes of v, it is singular.
     void look_for_null_vector(const double* v);
 
+    /// Whether the terms of the equations are much larger than b, as those of singular systems may be without need.
+    bool is_long() const { return fit_.terms > 1e4 * fit_.right_side; }
+
+    /// Takes a much shorter x if that leaves no more than rounding errors of this one. The matrix is singular then.
+    void shorten(const double* shorter);
+
     /// Back to the best x. From now on, rounding errors are excused if it needs that.
     void restore();
 
@@ -42,6 +48,8 @@ public:
     const double* residual() const { return rule_.residual(); }
     const double* sizes() const { return rule_.sizes(); }
     Product& product() { return rule_.product(); }
+    Acceptance& rule() { return rule_; }
+    const double* right_side() const { return b_; }
 
     Buffer<double> change;
 

@@ -36,8 +36,14 @@ std::exception_ptr attempt(const Job& job, Factor& factor)
 /// grow without end, and another factor finds what solves and the Schur complement need.
 void factorize_in_range(Job job, Factor& factor)
 {
-    if (!has_matching(job.matrix.type) || job.marks) return factorize(job, factor);
+    const bool is_structural = vx::is_structural(job.matrix.type);
+    if (!(has_matching(job.matrix.type) || is_structural) || job.marks) return factorize(job, factor);
     std::exception_ptr failure = attempt(job, factor);
+    if (is_structural) {
+        if (!failure) return;
+        job.matrix.type = as_general(job.matrix.type);  // where pivots change places inside blocks, and may be replaced
+        failure = attempt(job, factor);
+    }
     if (!failure && (factor.summary.perturbed == 0 || !has_old_matching(job.analysis, factor))) return;
     if (job.analysis.plan.schur == 0)
         if (auto scaling = scaling_for_new_units(job.scaling.get(), job.matrix)) {

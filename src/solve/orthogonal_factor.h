@@ -25,10 +25,8 @@ public:
     /// right-hand sides that don't need them. Null: they are not that small.
     std::shared_ptr<const OrthogonalFactor> without_small_entries(const Matrix& general, int threads) const;
 
-    /// x := op(A)⁻¹ · x, where transposed systems are not conjugated. Of a singular matrix, the unknowns of missing columns are 0. contradiction: by
-    /// column how much of b has no solution, in relation to the largest terms of the equations that meet there, in units that make those
-    /// comparable: rounding errors if there is a solution, up to 1 if not. Null: nobody asks.
-    void solve(bool transposed, int columns, double* x, double* contradiction = nullptr) const;
+    /// x := op(A)⁻¹ · x, where transposed systems are not conjugated. Of a singular matrix, the unknowns of missing columns are 0.
+    void solve(bool transposed, int columns, double* x) const;
 
     /// How many columns depend on others, as far as rounding errors tell; 0: the matrix is regular.
     int missing() const { return missing_; }

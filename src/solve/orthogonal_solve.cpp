@@ -39,8 +39,8 @@ template <class T> VECTORIZED void substitute_forward(const Block<const T>& uppe
 /// With `columns` right-hand sides.
 template <class T> class Solve {
 public:
-    Solve(const OrthogonalStructure& structure, const std::vector<Front<T>>& fronts, int columns, double* contradiction)
-        : s_(structure), fronts_(fronts), columns_(columns), contradiction_(contradiction),
+    Solve(const OrthogonalStructure& structure, const std::vector<Front<T>>& fronts, int columns)
+        : s_(structure), fronts_(fronts), columns_(columns),
           team_(s_, threads()), equation_memory_(std::size_t(s_.equations()) * columns, T(0)), unknown_memory_(std::size_t(s_.n) * columns, T(0)),
           equations_(equation_memory_.data(), s_.equations(), columns, s_.equations()), unknowns_(unknown_memory_.data(), s_.n, columns, s_.n)
     {
@@ -50,15 +50,8 @@ public:
     void run(const Sizes& sizes, Block<T> x)
     {
         each_equation(sizes, x, [](T& inside, T& outside, double size) { inside = outside / size; });
-        raise_terms(equations_, s_.first_equation);
         team_.upwards([&](int s, Scratch& memory) { reflect(s, memory); });
         team_.downwards([&](int s, Scratch& memory) { substitute(s, memory); });
-        raise_terms(unknowns_, s_.first_column);
-        compare_with_terms([&](int s, const auto& visit) {          // equations that have no unknowns any more
-            const Front<T>& front = fronts_[s];
-            for (std::size_t i = front.rank + front.passed; i < front.equation.size(); ++i) visit(equations_.data + front.equation[i], equations_.stride);
-        });
-        look_at_empty_equations();
         each_unknown(sizes, x, [](T& inside, T& outside, double size) { outside = inside / size; });
     }
 
@@ -66,14 +59,9 @@ public:
     void run_transposed(const Sizes& sizes, Block<T> x)
     {
         each_unknown(sizes, x, [](T& inside, T& outside, double size) { inside = conjugate(outside) / size; });
-        raise_terms(unknowns_, s_.first_column);
         sums_.assign(s_.row_index.size() * std::size_t(columns_), T(0));
         team_.upwards([&](int s, Scratch&) { substitute_adjoint(s); });
         team_.downwards([&](int s, Scratch& memory) { reflect_back(s, memory); });
-        raise_terms(equations_, s_.first_equation);
-        compare_with_terms([&](int s, const auto& visit) {
-            for (const int k : fronts_[s].missing) visit(unknowns_.data + s_.first(s) + k, unknowns_.stride);
-        });
         each_equation(sizes, x, [](T& inside, T& outside, double size) { outside = conjugate(inside) / size; });
     }
 
@@ -225,49 +213,11 @@ private:
         scatter(s, part, 0);
     }
 
-    /// Notes the largest numbers of each front, of the right-hand side before and of the solution afterwards.
-    void raise_terms(Block<T> v, const std::vector<int>& first)
-    {
-        if (!contradiction_) return;
-        terms_.resize(std::size_t(s_.supernodes()) * columns_);
-        for (int c = 0; c < columns_; ++c)
-            for (int s = 0; s < s_.supernodes(); ++s)
-                for (int i = first[s]; i < first[s + 1]; ++i) raise(term(s, c), std::abs(v(i, c)));
-    }
-
-    /// each_left(s, visit): visits what is left of the right-hand side there and belongs to nothing. Its terms came from the fronts below.
-    template <class Left> void compare_with_terms(const Left& each_left)
-    {
-        if (!contradiction_) return;
-        for (int s = 0; s < s_.supernodes(); ++s)
-            for (int c = 0; c < columns_; ++c) {
-                const double largest = term(s, c);
-                each_left(s, [&](const T* left, int stride) {
-                    const double size = std::abs(left[c * std::ptrdiff_t(stride)]);
-                    if (size > 0) raise(contradiction_[c], size / std::max(largest, size));
-                });
-                if (s_.parent[s] != -1) raise(term(s_.parent[s], c), largest);
-            }
-    }
-
-    /// Equations that never had an unknown.
-    void look_at_empty_equations()
-    {
-        if (!contradiction_) return;
-        for (int c = 0; c < columns_; ++c)
-            for (int i = s_.first_equation.back(); i < s_.equations(); ++i) raise(contradiction_[c], std::abs(equations_(i, c)) > 0);
-    }
-
-    double& term(int s, int c) { return terms_[s + std::size_t(s_.supernodes()) * c]; }
-    static void raise(double& largest, double size) { largest = std::max(largest, size); }
-
     static constexpr int few = Reflections<T>::few;     // columns that products would take longer for
 
     const OrthogonalStructure& s_;
     const std::vector<Front<T>>& fronts_;
     const int columns_;
-    double* const contradiction_;                       // null: nobody asks, or the matrix is regular
-    std::vector<double> terms_;
     TreeTeam team_;
     LargeVector<T> equation_memory_, unknown_memory_, sums_;
     const Block<T> equations_, unknowns_;               // by place in the structure
@@ -276,20 +226,19 @@ private:
 } // namespace
 
 template <class T>
-void solve(const OrthogonalStructure& structure, const std::vector<Front<T>>& fronts, const Sizes& sizes, bool transposed, Block<T> x,
-           double* contradiction)
+void solve(const OrthogonalStructure& structure, const std::vector<Front<T>>& fronts, const Sizes& sizes, bool transposed, Block<T> x)
 {
-    Solve<T> solve(structure, fronts, x.cols, contradiction);
+    Solve<T> solve(structure, fronts, x.cols);
     transposed ? solve.run_transposed(sizes, x) : solve.run(sizes, x);
 }
 
 template <class T> double inverse_norm(const OrthogonalStructure& structure, const std::vector<Front<T>>& fronts, int& dependent)
 {
-    return Solve<T>(structure, fronts, 1, nullptr).inverse_norm(dependent);
+    return Solve<T>(structure, fronts, 1).inverse_norm(dependent);
 }
 
-template void solve(const OrthogonalStructure&, const std::vector<Front<double>>&, const Sizes&, bool, Block<double>, double*);
-template void solve(const OrthogonalStructure&, const std::vector<Front<Complex>>&, const Sizes&, bool, Block<Complex>, double*);
+template void solve(const OrthogonalStructure&, const std::vector<Front<double>>&, const Sizes&, bool, Block<double>);
+template void solve(const OrthogonalStructure&, const std::vector<Front<Complex>>&, const Sizes&, bool, Block<Complex>);
 template double inverse_norm(const OrthogonalStructure&, const std::vector<Front<double>>&, int&);
 template double inverse_norm(const OrthogonalStructure&, const std::vector<Front<Complex>>&, int&);
 

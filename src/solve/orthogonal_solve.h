@@ -6,10 +6,9 @@
 
 namespace vx {
 
-/// x := op(A)⁻¹·x with the fronts of A = Q·R. sizes: those that they were made with. contradiction: see OrthogonalFactor::solve().
+/// x := op(A)⁻¹·x with the fronts of A = Q·R. sizes: those that they were made with.
 template <class T>
-void solve(const OrthogonalStructure& structure, const std::vector<Front<T>>& fronts, const Sizes& sizes, bool transposed, Block<T> x,
-           double* contradiction);
+void solve(const OrthogonalStructure& structure, const std::vector<Front<T>>& fronts, const Sizes& sizes, bool transposed, Block<T> x);
 
 /// ‖R⁻¹‖ without missing columns, from below. dependent: the column, by position, that may best be left out to make it smaller.
 template <class T> double inverse_norm(const OrthogonalStructure& structure, const std::vector<Front<T>>& fronts, int& dependent);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "order/diagonal_blocks.h"
-#include "sparse/adjacency.h"
 #include "symbolic/analysis.h"
 #include "symbolic/elimination_tree.h"
 #include "symbolic/pairs.h"

@@ -1,5 +1,3 @@
-#include <algorithm>
-#include <numeric>
 
 #include "sparse/group.h"
 #include "symbolic/structure.h"

@@ -507,9 +507,10 @@ private:
         Dense a = whole(matrix());
         const auto [logarithm, phase] = eliminate(a, a.n);
         if (solver_.iparm(14) > 0 && !is_regular()) return;
-        expect_below("determinant", std::abs(solver_.dparm(33) - logarithm), single() ? 1e-3 : 1e-8);
+        const double limit = solver_.iparm(14) > 0 ? 1e-5 : 1e-8;       // a factor will do when replaced pivots change no more than that
+        expect_below("determinant", std::abs(solver_.dparm(33) - logarithm), single() ? 1e-3 : limit);
         if (type_ == 3 || type_ == 6 || type_ == 13)
-            expect_below("phase of determinant", std::abs(std::remainder(solver_.dparm(32) - phase, 2 * M_PI)), 1e-8);
+            expect_below("phase of determinant", std::abs(std::remainder(solver_.dparm(32) - phase, 2 * M_PI)), limit);
     }
 
     /// Results other than whole solutions.

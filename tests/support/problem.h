@@ -1,8 +1,6 @@
 #pragma once
 
 #include <complex>
-#include <functional>
-#include <string>
 #include <vector>
 
 namespace vx::test {

@@ -4,7 +4,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
-#include <numeric>
 
 #include "vextral.h"
 #include "vextral_records.h"

@@ -22,14 +22,14 @@ int get_entry(const smat* A, unsigned i, unsigned j, double* re, double* im, dou
     return 1;
 }
 
-/// alpha A + beta B, both with both triangles.
-template <class T> Sparse<T> sum_of_wholes(const smat* A, double alpha, const smat* B, double beta)
+/// A - B, both with both triangles.
+template <class T> Sparse<T> difference_of_wholes(const smat* A, const smat* B)
 {
     Sparse<T> rooms[2];
     const auto as_whole = [](const smat* A, Sparse<T>& room) -> Entries<T> {
         return A->sym ? room = whole(entries<T>(*A)) : entries<T>(*A);
     };
-    return sum(as_whole(A, rooms[0]), alpha, as_whole(B, rooms[1]), beta);
+    return sum(as_whole(A, rooms[0]), 1, as_whole(B, rooms[1]), -1);
 }
 
 bool same_shape(const smat* A, const smat* B) { return A->m == B->m && A->n == B->n; }
@@ -103,7 +103,7 @@ EXPORT smat* smat_sub(smat* A_src, smat* B_src)
     REQUIRE(A_src->is_complex == B_src->is_complex);
     return or_end([&] {
         return with_values(A_src->is_complex, [&]<class T>() {
-            return new_matrix(sum_of_wholes<T>(A_src, 1, B_src, -1));
+            return new_matrix(difference_of_wholes<T>(A_src, B_src));
         });
     });
 }
@@ -123,7 +123,7 @@ EXPORT int smat_equal(smat* A, smat* B)
     return or_end([&]() -> int {
         return with_values(A->is_complex, [&]<class T>() {
             const bool alike = !A->sym == !B->sym;
-            const Sparse<T> difference = alike ? sum(entries<T>(*A), 1, entries<T>(*B), -1) : sum_of_wholes<T>(A, 1, B, -1);
+            const Sparse<T> difference = alike ? sum(entries<T>(*A), 1, entries<T>(*B), -1) : difference_of_wholes<T>(A, B);
             return std::all_of(difference.value.begin(), difference.value.end(), [](T value) { return std::abs(value) <= 1e-32; });
         });
     });

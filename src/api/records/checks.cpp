@@ -2,8 +2,6 @@
 
 #include "sparse/checks.h"
 
-#include <cmath>
-
 #include "api/export.h"
 #include "api/records/matrices.h"
 #include "api/records/records.h"

@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <cstdio>
-#include <numeric>
 
 #include "api/export.h"
 #include "api/records/records.h"

@@ -2,7 +2,6 @@
 
 #include "sparse/norms.h"
 
-#include <cmath>
 #include <numeric>
 
 #include "api/export.h"

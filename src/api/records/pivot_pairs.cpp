@@ -16,7 +16,6 @@
 #include "order/groups.h"
 #include "order/ordering.h"
 #include "order/pairing.h"
-#include "order/preprocess.h"
 #include "sparse/adjacency.h"
 #include "sparse/permutation.h"
 #include "vextral_records.h"

@@ -3,7 +3,6 @@
 #include "api/records/reorderings.h"
 
 #include <algorithm>
-#include <bit>
 #include <numeric>
 
 #include "api/export.h"

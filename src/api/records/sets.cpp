@@ -3,7 +3,6 @@
 #include <bit>
 #include <cstddef>
 #include <cstdio>
-#include <vector>
 
 #include "api/export.h"
 #include "api/records/records.h"

@@ -5,7 +5,6 @@
 #include "api/export.h"
 #include "api/records/matrices.h"
 #include "api/records/records.h"
-#include "base/log.h"
 
 using namespace vx;
 

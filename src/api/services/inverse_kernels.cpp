@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <optional>
-#include <vector>
 
 #include "api/export.h"
 #include "api/services/factor_arrays.h"

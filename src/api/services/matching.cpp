@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 
 #include "api/export.h"
 #include "api/services/succeeds.h"

@@ -2,7 +2,6 @@
 // numflag says.
 
 #include <algorithm>
-#include <bit>
 #include <cstdint>
 #include <limits>
 #include <numeric>

@@ -76,21 +76,69 @@ template <class Visit> void for_each_target(const Structure& a, int first, int l
 /// Whether there are lists of updates by supernode alone.
 bool has_one_level(int domains, int scheduled) { return domains <= 1 || scheduled == 0; }
 
-/// A list for each slot, one behind the other; produce(add) runs twice.
-template <class Produce> int fill_slots(int slots, int* xup, int* up, int* uplen, Produce&& produce)
+/// Where callers get lists of updates, one behind the other.
+struct UpdateLists {
+    int *start, *supernode, *rows;
+
+    /// Calls add(list, supernode, rows) for all of them in produce(add), which runs twice. Returns how many there are.
+    template <class Produce> int fill(int lists, Produce&& produce) const
+    {
+        std::fill_n(start, lists + 1, 0);
+        produce([&](int list, int, int) { ++start[list]; });
+        start[0] = 1;
+        std::partial_sum(start, start + lists + 1, start);
+        std::vector<int> next(start, start + lists + 1);
+        produce([&](int list, int from, int remaining) {
+            const int at = next[list - 1]++;
+            supernode[at - 1] = from;
+            rows[at - 1] = remaining;
+        });
+        return start[lists] - 1;
+    }
+};
+
+/// Ranges of supernodes, by number from 1.
+struct Domains {
+    const int* ranges;
+
+    int first(int d) const { return ranges[2 * d - 2]; }
+    int last(int d) const { return ranges[2 * d - 1]; }
+};
+
+/// A list of targets for each supernode.
+int list_targets(const Structure& a, int supernodes, const UpdateLists& lists)
 {
-    std::fill_n(xup, slots + 1, 0);
-    produce([&](int slot, int, int) { ++xup[slot]; });
-    std::vector<int> next(slots + 1);
-    xup[0] = 1;
-    std::partial_sum(xup, xup + slots + 1, xup);
-    std::copy_n(xup, slots + 1, next.begin());
-    produce([&](int slot, int source, int remaining) {
-        const int at = next[slot - 1]++;
-        up[at - 1] = source;
-        uplen[at - 1] = remaining;
+    return lists.fill(supernodes, [&](auto&& add) {
+        for_each_target(a, 1, supernodes, 1, [&](int target, int s, int remaining) { add(s, a.first(target), remaining); });
     });
-    return xup[slots] - 1;
+}
+
+/// For each of the supernodes behind `before`, which separate the domains, the sources from each of these and from their own kind.
+int list_sources(const Structure& a, const Domains& domains, int blocks, int before, int separators, const UpdateLists& lists)
+{
+    return lists.fill(blocks * separators, [&](auto&& add) {
+        for (int d = 1; d <= blocks; ++d)
+            for_each_target(a, domains.first(d), domains.last(d), a.first(before + 1),
+                            [&](int target, int s, int remaining) { add((target - before - 1) * blocks + d, s, remaining); });
+    });
+}
+
+/// The same within groups of so many blocks, the last of which separates the others, then from the groups to the supernodes above all of them, and
+/// among these. most: of each such block.
+int list_sources_of_groups(const Structure& a, const Domains& domains, int groups, int blocks, int most, const UpdateLists& lists)
+{
+    const int top = groups * blocks + 1, first_top = domains.first(top), group = most * blocks, all = groups * group;
+    return lists.fill(most + 2 * all, [&](auto&& add) {
+        for (int d = 1; d < top; ++d) {
+            const int j = (d - 1) / blocks, block = (d - 1) % blocks + 1, own = domains.first((j + 1) * blocks), own_last = domains.last((j + 1) * blocks);
+            for_each_target(a, domains.first(d), domains.last(d), a.first(own), [&](int target, int s, int remaining) {
+                if (target >= first_top) add(all + j * group + (target - first_top) * blocks + block, s, remaining);
+                else if (target <= own_last) add(j * group + (target - own) * blocks + block, s, remaining);
+            });
+        }
+        for_each_target(a, first_top, domains.last(top), a.first(first_top),
+                        [&](int target, int s, int remaining) { add(2 * all + target - first_top + 1, s, remaining); });
+    });
 }
 
 } // namespace
@@ -181,44 +229,25 @@ EXPORT void blkpre_vextral_(const int* nsuper, const int*, const int*, const std
                             const int* ipsch1, const int* nthrd, const int* nmpp, const int* impp, int* maxblk)
 {
     const Structure a{xsuper, snode, xlindx, lindx};
-    const auto first = [&](int pair) { return ddist[2 * pair - 2]; };
-    const auto last = [&](int pair) { return ddist[2 * pair - 1]; };
+    const Domains domains{ddist};
+    const UpdateLists lists{xup, up, uplen};
     *error = 0;
     *maxblk = -1;
     *nsepbk = 1;
     const bool done = succeeds([&] {
-        if (has_one_level(*ndom, *ipsch1)) {                                    // a list of targets for each supernode
+        if (has_one_level(*ndom, *ipsch1)) {
             xnmod[0] = 1;
             for (int s = 1; s <= *nsuper; ++s) xnmod[s] = s == 1 ? 1 : xnmod[s - 1] + nmod[s - 1];
-            *lenup = 1 + fill_slots(*nsuper, xup, up, uplen, [&](auto&& add) {
-                for_each_target(a, 1, *nsuper, 1, [&](int target, int s, int remaining) { add(s, xsuper[target - 1], remaining); });
-            });
-        } else if (*impp < 1) {                                                 // of sources for each separator supernode and domain
-            const int before = last(*ndom), blocks = *ndom + 1;
+            *lenup = 1 + list_targets(a, *nsuper, lists);
+        } else if (*impp < 1) {
+            const int before = domains.last(*ndom);
             *nsepbk = *nsuper - before;
-            *lenup = fill_slots(blocks * *nsepbk, xup, up, uplen, [&](auto&& add) {
-                for (int d = 1; d <= blocks; ++d)
-                    for_each_target(a, first(d), last(d), xsuper[before], [&](int target, int s, int remaining) {
-                        add((target - before - 1) * blocks + d, s, remaining);
-                    });
-            });
-        } else {                                                                // the same within groups, and for the top
-            const int blocks = *nthrd + 1, top = *nmpp * blocks + 1, first_top = first(top);
-            *nsepbk = *maxblk = last(top) - first_top + 1;
-            for (int j = 1; j <= *nmpp; ++j) *maxblk = std::max(*maxblk, last(j * blocks) - first(j * blocks) + 1);
-            const int group = *maxblk * blocks, all = *nmpp * group;
-            *lenup = fill_slots(*maxblk + 2 * all, xup, up, uplen, [&](auto&& add) {
-                for (int j = 1; j <= *nmpp; ++j)
-                    for (int d = 1; d <= blocks; ++d) {
-                        const int pair = (j - 1) * blocks + d, own = first(j * blocks), own_last = last(j * blocks);
-                        for_each_target(a, first(pair), last(pair), xsuper[own - 1], [&](int target, int s, int remaining) {
-                            if (target >= first_top) add(all + (j - 1) * group + (target - first_top) * blocks + d, s, remaining);
-                            else if (target <= own_last) add((j - 1) * group + (target - own) * blocks + d, s, remaining);
-                        });
-                    }
-                for_each_target(a, first_top, last(top), xsuper[first_top - 1],
-                                [&](int target, int s, int remaining) { add(2 * all + target - first_top + 1, s, remaining); });
-            });
+            *lenup = list_sources(a, domains, *ndom + 1, before, *nsepbk, lists);
+        } else {
+            const int blocks = *nthrd + 1, top = *nmpp * blocks + 1;
+            *nsepbk = *maxblk = domains.last(top) - domains.first(top) + 1;
+            for (int j = 1; j <= *nmpp; ++j) *maxblk = std::max(*maxblk, domains.last(j * blocks) - domains.first(j * blocks) + 1);
+            *lenup = list_sources_of_groups(a, domains, *nmpp, blocks, *maxblk, lists);
         }
     });
     if (!done) *error = -1;

@@ -193,7 +193,7 @@ template <class Attempt> Dissection::Costs Dissection::try_separators(int count,
 double Dissection::refine(NodeSeparator& separator)
 {
     separator.balance(imbalance_);
-    separator.refine_one_sided(imbalance_, merged_, 8);
+    separator.refine_one_sided(imbalance_, merged_);
     return separator.cost();
 }
 
@@ -205,7 +205,7 @@ double Dissection::separate(const Graph& part, std::span<const Level> levels, St
         const auto attempt = [&](int number, NodeSeparator& result) {
             work.cut.make(levels.back().graph, imbalance_, number);
             result.take(levels.back().graph, work.cut);
-            result.refine_two_sided(imbalance_, merged_, 8);
+            result.refine_two_sided(imbalance_, merged_);
         };
         attempt(0, separator);
         for (int k = 1; k < attempts_; ++k) {

@@ -11,6 +11,8 @@ namespace vx::dissection {
 
 namespace {
 
+constexpr int most_passes = 8;              // of a refinement, which ends when one of them finds nothing
+
 /// Whether so many vertices are hardly more than a side of a cube has: 1.15 instead of 1.05 leave 0.1 % more fill.
 bool is_narrow(int vertices, const Graph& graph) { return vertices <= 1.05 * std::pow(graph.n, 2.0 / 3); }
 
@@ -294,13 +296,13 @@ void NodeSeparator::balance(float imbalance)
     queue_[to].clear();
 }
 
-void NodeSeparator::refine_one_sided(float imbalance, bool merged, int passes)
+void NodeSeparator::refine_one_sided(float imbalance, bool merged)
 {
     constexpr int patient_passes = 2;                   // later ones find little, and do so early
     prepare_queues();
     const int heaviest = heaviest_half(imbalance);
     int to = weight_[0] < weight_[1] ? 0 : 1;
-    for (int pass = 0; pass < passes; ++pass, to = 1 - to) {
+    for (int pass = 0; pass < most_passes; ++pass, to = 1 - to) {
         const int first_weight = weight_[separator], vain = most_in_vain(merged) / (pass < patient_passes ? 1 : 4);
         Best best{first_weight, difference(), 0};
         queueing_ = {to == 0, to == 1};
@@ -331,12 +333,12 @@ int NodeSeparator::better_side(int heaviest, int preferred) const
     return -1;
 }
 
-void NodeSeparator::refine_two_sided(float imbalance, bool merged, int passes)
+void NodeSeparator::refine_two_sided(float imbalance, bool merged)
 {
     prepare_queues();
     queueing_ = {true, true};
     const int heaviest = heaviest_half(imbalance);
-    for (int pass = 0; pass < passes; ++pass) {
+    for (int pass = 0; pass < most_passes; ++pass) {
         const int first_weight = weight_[separator], vain = most_in_vain(merged);
         Best best{first_weight, difference(), 0};
         journal_.clear();

@@ -1,8 +1,7 @@
+#include "order/ordering.h"
+
 #include <algorithm>
 #include <cmath>
-#include <cstdint>
-#include <limits>
-#include <numeric>
 
 #include "base/buffer.h"
 #include "base/error.h"

@@ -1,0 +1,100 @@
+#include "solve/null_space.h"
+
+#include <algorithm>
+#include <mutex>
+#include <utility>
+
+#include "base/random.h"
+#include "solve/arnoldi.h"
+
+namespace vx {
+
+namespace {
+
+std::vector<double> units_by_number(const std::vector<double>& unit, std::int64_t length)
+{
+    std::vector<double> result(length);
+    for (std::int64_t i = 0; i < length; ++i) result[i] = unit[i / (length / std::int64_t(unit.size()))];
+    return result;
+}
+
+} // namespace
+
+std::shared_ptr<const NullSpace> NullSpace::of(const System& system, Acceptance& rule)
+{
+    rule.units();                                       // which takes the same lock
+    OtherFactors& others = *system.factor.others;
+    const std::lock_guard lock(others.mutex);
+    std::shared_ptr<const NullSpace>& known = others.null_space[system.options.transposed];
+    if (!known) known.reset(new NullSpace(system, rule));
+    return known;
+}
+
+NullSpace::NullSpace(const System& system, Acceptance& rule) : unit_(units_by_number(rule.units().unknown, system.length()))
+{
+    constexpr std::int64_t first = 8;
+    const std::int64_t most = std::max(first, system.analysis.fill_in() / system.length());         // takes no more memory than the factor
+    for (std::int64_t count = first; std::int64_t(vectors_.size()) + count <= most && find(system, rule, count) == count; count *= 2) {}
+}
+
+/// Adds up to `count` vectors and returns how many. Of any v, v - (A + E)⁻¹·A·v = (A + E)⁻¹·E·v keeps the part that A makes nothing of, and little else where
+/// E is small.
+std::int64_t NullSpace::find(const System& system, Acceptance& rule, std::int64_t count)
+{
+    constexpr int passes = 2;
+    constexpr double nothing = 1e-8;                    // factors that lost digits can't tell better
+    const std::size_t length = unit_.size(), known = vectors_.size();
+    std::vector<double> v(length * count), image(v.size());
+    for (std::size_t i = 0; i < v.size(); ++i) v[i] = random_number(known * length + i, 0.75, 1.25);
+    for (int pass = 0; pass < passes; ++pass) {
+        const int columns = int(v.size() / length);
+        for (std::size_t i = 0; i < v.size(); ++i) v[i] /= unit_[i % length];
+        rule.product().multiply(columns, v.data(), image.data());
+        system.solve(columns, image.data(), image.data());
+        vectors_.resize(known);
+        for (int c = 0; c < columns; ++c) {
+            std::vector<double>& rest = vectors_.emplace_back(length);
+            for (std::size_t i = 0; i < length; ++i) rest[i] = (v[c * length + i] - image[c * length + i]) * unit_[i];
+            make_orthonormal();
+        }
+        v.clear();
+        for (std::size_t k = known; k < vectors_.size(); ++k) v.insert(v.end(), vectors_[k].begin(), vectors_[k].end());
+    }
+    std::erase_if(vectors_, [&](std::vector<double> v) {
+        for (std::size_t i = 0; i < length; ++i) v[i] /= unit_[i];
+        const Fit fit = rule.image(v.data());
+        return !(fit.residual <= nothing * fit.terms);
+    });
+    return vectors_.size() - known;
+}
+
+/// The last vector, or removes it if it depends on those before.
+void NullSpace::make_orthonormal()
+{
+    constexpr double rounding = 1e-10;
+    std::vector<double> v = std::move(vectors_.back());
+    vectors_.pop_back();
+    const double before = norm(v);
+    leave_out_of(v);
+    leave_out_of(v);                                    // what rounding left
+    if (const double left = norm(v); left > rounding * before) normalize(v, left, vectors_.emplace_back());
+}
+
+void NullSpace::leave_out_of(std::vector<double>& v) const
+{
+    std::vector<double> unused(vectors_.size());
+    if (!vectors_.empty()) orthogonalize(vectors_, int(vectors_.size()), v, unused);
+}
+
+void NullSpace::leave_out(int columns, double* x) const
+{
+    const std::size_t length = unit_.size();
+    std::vector<double> v(length);
+    for (; columns > 0; --columns, x += length) {
+        for (std::size_t i = 0; i < length; ++i) v[i] = x[i] * unit_[i];
+        leave_out_of(v);
+        for (std::size_t i = 0; i < length; ++i) x[i] = v[i] / unit_[i];
+    }
+}
+
+} // namespace vx
