@@ -153,6 +153,10 @@ TEST(ApproximateDegree, TellsTheOperations)
             for (const double count : evaluate(graph, ordering.perm, 1).shape.count) operations += 1 + (count - 1) * count;
             if (longest == graph.n) EXPECT_EQ(ordering.operations, operations);
             else EXPECT_GE(ordering.operations, operations);
+            if (longest < graph.n || graph.n < 1000) continue;
+            const Ordering dropped = approximate_minimum_degree(graph, longest, operations / 10);
+            expect_valid(graph, dropped, 0);
+            EXPECT_EQ(dropped.operations, std::numeric_limits<double>::infinity()) << "nobody waits for an order that costs too much";
         }
 }
 

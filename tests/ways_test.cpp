@@ -8,8 +8,13 @@ using namespace vx;
 
 namespace {
 
-/// A diagonal with steps of cost 1, an incomplete factor that takes 100 and does the work of five in two, and a direct solver that takes 1000.
-Ways three_ways() { return Ways({{.way = Way::diagonal, .step = 1}, {.way = Way::sparse, .preparation = 100, .step = 2, .gain = 5}, {.way = Way::direct, .preparation = 1000}}); }
+/// A diagonal with steps of cost 1, an incomplete factor that takes 100 and does the work of five in two, or better, and a direct solver for 1000.
+Ways three_ways()
+{
+    return Ways({{.way = Way::diagonal, .step = 1},
+                 {.way = Way::sparse, .preparation = 100, .step = 2, .gain = 5, .hope = 50},
+                 {.way = Way::direct, .preparation = 1000}});
+}
 
 /// After how many steps another way takes over, when each step lets expect so many; and which one.
 std::pair<int, Way> leaves(Ways ways, double expected, int others)
@@ -35,7 +40,7 @@ TEST(Ways, NoneCostsMoreThanWhatOthersWouldStillNeed)
         const auto [done, way] = leaves(three_ways(), expected, others);
         EXPECT_EQ(done == 0, stays);
         EXPECT_EQ(way, next);
-        EXPECT_LE(done, way == Way::direct ? 125 : 50) << "hopeless steps are a small part of what others take";
+        EXPECT_LE(done, way == Way::direct ? 250 : 51) << "hopeless steps take a quarter of what the next way does";
     }
 }
 
@@ -65,4 +70,22 @@ TEST(Ways, OldPreparationsServeWhileNewOnesTakeLonger)
         EXPECT_EQ(way.is_ready, expected < 100) << expected;
     }
     EXPECT_EQ(way.preparation, 100);
+}
+
+/// A few hundred steps seem to be enough, and the direct solver seems to take far longer.
+TEST(Ways, FindOutWhatTheyDontKnowOnceThatIsWorthIt)
+{
+    const auto ways = [] {
+        return Ways({{.way = Way::diagonal, .step = 1}, {.way = Way::direct, .preparation = 1000, .look = 100, .is_counted = false}});
+    };
+    const struct { int done; double expected; bool looks; } cases[] = {{40, 300, false}, {60, 200, false}, {60, 300, true}, {60, 1000, true}};
+    for (const auto& [done, expected, looks] : cases) {
+        SCOPED_TRACE(testing::Message() << done << " of " << expected);
+        Ways own = ways();
+        Prospect& way = own.best_after(own.best(1), done, expected, 0);
+        EXPECT_EQ(way.way, looks ? Way::direct : Way::diagonal);
+        if (looks) EXPECT_LE(own.worth(), expected) << "nobody counts for longer";
+    }
+    Ways own = ways();
+    EXPECT_EQ(own.best_after(own.best(1), 20, 50, 99).way, Way::direct) << "many right-hand sides";
 }

@@ -139,11 +139,14 @@ template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, bo
     return result;
 }
 
-FactorSize foresee_factor(const Pattern& graph, int threads)
+FactorSize foresee_factor(const Pattern& graph, int threads, double most_operations)
 {
+    constexpr double infinite = std::numeric_limits<double>::infinity();
     const Groups pairs = pairs_of(any_partners(graph));
-    const Ordering found = expanded(order(quotient(graph, pairs), {}, {.method = Plan::Method::amd}), pairs);
-    const Evaluation factor = evaluate(graph, found.perm, threads);
+    const double most = most_operations / 8;            // each vertex stands for two
+    const Ordering found = order(quotient(graph, pairs), {}, {.method = Plan::Method::amd, .most_operations = most});
+    if (found.operations > most) return {infinite, infinite};
+    const Evaluation factor = evaluate(graph, expanded(found, pairs).perm, threads);
     return {double(entries_of(factor)), factor.operations()};
 }
 

@@ -166,9 +166,7 @@ public:
     {
         if (!options_.is_worth) return false;
         digits_.push_back(std::max(digits_.empty() ? 0 : digits_.back(), -std::log(last_)));
-        forecasts_.push_back(expected_steps());
-        const std::size_t steps = digits_.size(), late = steps - steps / 4 - 1;     // residuals go up and down: the best forecast of the last ones counts
-        return !options_.is_worth(int(steps), std::max(double(steps), *std::min_element(forecasts_.begin() + late, forecasts_.end())));
+        return !options_.is_worth(int(digits_.size()), expected_steps());
     }
 
     /// Remembers x when the measure is the smallest so far. True when that did not happen for too long.
@@ -206,23 +204,16 @@ public:
     }
 
 private:
-    /// What the last half of the steps gained, compared with the quarter before, tells what twice as many will gain, and so on: some methods need a while
-    /// until b has reached all unknowns, and many get slower and slower.
+    /// As many as are left at the pace of the second half of the steps: most methods get slower. Residuals that go up and down, and a short rest on the
+    /// way, are no reason to expect more than a few times as many as at the average pace.
     double expected_steps() const
     {
-        constexpr double never = 1e9;
-        const std::size_t steps = digits_.size();
-        const auto left_after = [&](std::size_t k) { return -std::log(options_.tolerance) - (k > 0 ? digits_[k - 1] : 0); };
-        const double before = left_after(steps / 4) - left_after(steps / 2);
-        double gain = left_after(steps / 2) - left_after(steps), left = left_after(steps), reach = double(steps);
-        const double growth = before > 0 ? std::min(gain / before, 2.0) : 2;
-        while (left > 0 && reach < never) {
-            gain *= growth;
-            if (gain >= left) return reach + reach * left / gain;
-            left -= gain;
-            reach *= 2;
-        }
-        return reach;
+        constexpr double few = 3, never = 1e9;
+        const double steps = double(digits_.size()), digits = digits_.back(), wanted = -std::log(options_.tolerance);
+        if (digits <= 0) return never;
+        const std::size_t half = digits_.size() / 2;
+        const double late = half > 0 ? (digits - digits_[half - 1]) / (steps - half) : digits;
+        return std::clamp(steps + (wanted - digits) / late, steps, std::max(steps, few * steps * wanted / digits));
     }
 
     /// Than x, after all: measures may have misled the method.
@@ -255,7 +246,7 @@ private:
     bool is_better_ = true;
     bool is_known_ = false;                     // last_ is that of x, not an estimate
     int idle_ = 0;
-    std::vector<double> digits_, forecasts_;    // natural ones that each step has left, and how many steps seemed to be needed then
+    std::vector<double> digits_;                // natural ones, the most that there were after each step
     bool kept_ = false;
     Stopwatch clock_;
 };

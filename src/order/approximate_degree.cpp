@@ -45,7 +45,7 @@ class Elimination {
 public:
     Elimination(const Pattern& graph, double longest);
 
-    Ordering order();
+    Ordering order(double most_operations);
 
 private:
     struct List { int start, length, elements, hash; };     // of a vertex: first elements, then neighbours; of an element: vertices
@@ -62,6 +62,7 @@ private:
     void pop(int i);
     void absorb(int i, int into);
 
+    void drop_rest();
     void eliminate(int p);
     void make_room(int entries);
     void find_members(int p);
@@ -101,6 +102,7 @@ private:
     std::vector<int> next_;
     std::vector<int> visits_;                   // by vertex with a long list: new elements since it was up to date
     double operations_ = 0;
+    std::int64_t visited_ = 0;                  // entries of lists
 };
 
 Elimination::Elimination(const Pattern& graph, double longest)
@@ -147,16 +149,27 @@ void Elimination::absorb(int i, int into)
     size_[i].degree = 0;                    // so that less than nothing lies outside any pivot
 }
 
-Ordering Elimination::order()
+Ordering Elimination::order(double most_operations)
 {
-    while (left_ > 0) {
+    constexpr double entry = 400;               // operations: to find the order may take a small part of what is allowed
+    bool is_ordered = false;
+    while (left_ > 0 && !is_ordered && operations_ + entry * double(visited_) <= most_operations) {
         while (link_[n_ + least_].next == n_ + least_) ++least_;
         const int p = link_[n_ + least_].next;
-        if (is_long(p) && order_rest()) break;
-        eliminate(p);
+        is_ordered = is_long(p) && order_rest();
+        if (!is_ordered) eliminate(p);
     }
+    if (left_ > 0 && !is_ordered) drop_rest();
     const std::size_t bytes = bytes_of(list_, size_, weight_, link_, parent_, pivots_, pool_, next_, visits_);
     return {numbering(), {}, operations_, {}, bytes};
+}
+
+/// Nobody needs the order: what is left gets any.
+void Elimination::drop_rest()
+{
+    operations_ = std::numeric_limits<double>::infinity();
+    for (int i = 0; i < n_; ++i)
+        if (weight_[i] > 0) list_[i].elements = is_pivot, pivots_.push_back(i);
 }
 
 void Elimination::eliminate(int p)
@@ -280,7 +293,9 @@ void Elimination::measure_elements()
 void Elimination::tidy_members(int p)
 {
     for (int k = 0; k < busy_; ++k) {
-        const int i = members_[k], degree = tidy(i, p);
+        const int i = members_[k];
+        visited_ += list_[i].length;
+        const int degree = tidy(i, p);
         if (list_[i].length == 0) {             // nothing but the new element: goes with the pivot
             own_ -= weight_[i];
             around_ += weight_[i];
@@ -419,7 +434,7 @@ bool Elimination::order_rest()
             if (u != v && size_[stands_for[u]].mark == tag_) rest.index.push_back(u);
         rest.start.push_back(int(rest.index.size()));
     }
-    Ordering ordering = Elimination(rest, rest.n).order();
+    Ordering ordering = Elimination(rest, rest.n).order(std::numeric_limits<double>::infinity());
     for (int& v : ordering.perm) v = vertices[v];
     last_.insert(last_.begin(), ordering.perm.begin(), ordering.perm.end());
     operations_ += ordering.operations;
@@ -498,6 +513,9 @@ std::vector<int> Elimination::numbering()
 
 } // namespace
 
-Ordering approximate_minimum_degree(const Pattern& graph, double longest) { return Elimination(graph, longest).order(); }
+Ordering approximate_minimum_degree(const Pattern& graph, double longest, double most_operations)
+{
+    return Elimination(graph, longest).order(most_operations);
+}
 
 } // namespace vx

@@ -71,23 +71,24 @@ double longest_to_eliminate(const Pattern& graph, double most)
 /// Longer rows are set aside by approximate minimum degree.
 double longest_for_amd(int n) { return std::max(16.0, 10 * std::sqrt(double(n))); }
 
-Ordering eliminate_by_approximate_degree(const Pattern& graph)
+Ordering eliminate_by_approximate_degree(const Pattern& graph, double most_operations)
 {
-    return approximate_minimum_degree(graph, longest_for_amd(graph.n));
+    return approximate_minimum_degree(graph, longest_for_amd(graph.n), most_operations);
 }
 
 /// Networks with one or two unknowns a point need it for a small part of the graph only.
-Ordering quick_minimum_degree(const Pattern& graph)
+Ordering quick_minimum_degree(const Pattern& graph, double most_operations)
 {
-    const auto order_thin = [](const Pattern& thin) {
+    const auto eliminate = [=](const Pattern& rest) { return eliminate_by_approximate_degree(rest, most_operations); };
+    const auto order_thin = [=](const Pattern& thin) {
         const int longest = int(longest_for_amd(thin.n));           // the method sets longer rows aside: see bench/solve on boyd2
-        return order_thinned(thin, longest, [](const Pattern& rest, std::span<const int>, bool) { return eliminate_by_approximate_degree(rest); });
+        return order_thinned(thin, longest, [=](const Pattern& rest, std::span<const int>, bool) { return eliminate(rest); });
     };
     if (is_thin(graph)) return order_thin(graph);
-    if (graph.entries() > 8.0 * graph.n || !has_many_equal_vertices(graph)) return eliminate_by_approximate_degree(graph);
+    if (graph.entries() > 8.0 * graph.n || !has_many_equal_vertices(graph)) return eliminate(graph);
     const Groups groups = equal_vertices(graph);
     const Pattern smaller = merged(graph, groups);
-    if (!is_thin(smaller)) return eliminate_by_approximate_degree(graph);
+    if (!is_thin(smaller)) return eliminate(graph);
     const Ordering ordering = order_thin(smaller);
     Ordering result = expanded(ordering, groups);
     const double size = double(graph.n) / groups.count();
@@ -144,7 +145,7 @@ Ordering order(const Pattern& graph, std::span<const int> weight, const Ordering
     case Plan::Method::constrained_minimum_degree: return constrained_minimum_degree(graph, weight, options.domains);
     case Plan::Method::dissection:
     case Plan::Method::dissection_metis5: return dissect_reduced(graph, weight, options);
-    case Plan::Method::amd: return quick_minimum_degree(graph);
+    case Plan::Method::amd: return quick_minimum_degree(graph, options.most_operations);
     }
     throw Failure(ErrorClass::ordering, int(options.method), "unknown ordering");
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <limits>
 #include <span>
 #include <vector>
 
@@ -30,6 +31,7 @@ struct OrderingOptions {
     std::array<int, 8> metis{};     // see Plan
     int attempts = 1;               // cuts of the coarsest graph that each separator of our own dissection is chosen from
     float imbalance = 1.1f;         // a half may weigh so much more than its share; more room makes better orders
+    double most_operations = std::numeric_limits<double>::infinity();   // approximate minimum degree may leave the order as it is beyond that
     int small_part = 200;           // up to so many vertices are ordered as a whole; 300 take 7 % less time but leave 0.5 % more fill
     bool small_by_levels = false;   // by reverse Cuthill-McKee instead of degrees
     bool small_domains = false;     // as many as wanted, however small they become
