@@ -84,7 +84,7 @@ TEST(Ways, FindOutWhatTheyDontKnowOnceThatIsWorthIt)
         Ways own = ways();
         Prospect& way = own.best_after(own.best(1), done, expected, 0);
         EXPECT_EQ(way.way, looks ? Way::direct : Way::diagonal);
-        if (looks) EXPECT_LE(own.worth(), expected) << "nobody counts for longer";
+        EXPECT_TRUE(!looks || own.worth() <= expected) << "nobody counts for longer";
     }
     Ways own = ways();
     EXPECT_EQ(own.best_after(own.best(1), 20, 50, 99).way, Way::direct) << "many right-hand sides";

@@ -79,7 +79,7 @@ Prospect& Ways::best_after(Prospect& now, int done, double expected, double othe
     worth_ = own;
     if (Prospect* const unknown = this->unknown(spent_ + spent, own)) return *unknown;
     if (!(other < own && spent >= std::max(other / trial, now.renewal))) return now;
-    if (2 * done < expected) now.doubt = far;
+    now.doubt = far;
     return best;
 }
 
@@ -211,8 +211,9 @@ private:
 
 /// All but the direct solver. The numbers are measured, on grids, networks, flows, waves and constraints; what is seen of a way soon takes their place.
 /// gaps: rows without a diagonal entry. is_network: any unknown is near all others, or has few neighbours: sparse factors gain little there.
+/// has_cheap_factor: others need more than hope then.
 template <class T>
-std::vector<Prospect> iterations_for(const Entries<T>& A, const Look<T>& look, bool is_definite, int gaps, bool is_network, bool is_narrow)
+std::vector<Prospect> iterations_for(const Entries<T>& A, const Look<T>& look, bool is_definite, int gaps, bool is_network, bool has_cheap_factor)
 {
     const double pass = look.pass();
     std::vector<Prospect> result;
@@ -220,7 +221,7 @@ std::vector<Prospect> iterations_for(const Entries<T>& A, const Look<T>& look, b
         result.push_back({.way = way, .preparation = preparation, .step = step * pass, .gain = gain, .renewal = preparation, .hope = hope});
     };
     constexpr double little = 1.5, last = 5000;
-    const double hope = is_narrow ? never : 50, wild_hope = is_network ? hope : never;
+    const double hope = has_cheap_factor ? never : 50, wild_hope = is_network ? hope : never;
     const auto gain = [=](double usual) { return is_network ? little : usual; };
     const bool is_whole = !A.triangle, has_diagonal = gaps == 0;
     if (has_diagonal) add(Way::diagonal, 0, is_whole ? 2 : 0.8, 1, never);
@@ -299,7 +300,7 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool beg
     // A factor that takes no time is made: it solves whatever comes, and tells more about the matrix.
     const bool has_quick_factor = is_small && (direct.is_counted || foresee(direct, A, instant, threads)) && direct.preparation < instant;
     if (has_quick_factor) direct.preparation = direct.look = 0;
-    std::vector<Prospect> ways = iterations_for(A, look, is_definite, gaps, outline.is_network || outline.may_be_flat, is_narrow);
+    std::vector<Prospect> ways = iterations_for(A, look, is_definite, gaps, outline.is_network || outline.may_be_flat, is_narrow || has_quick_factor);
     if (is_narrow && !A.triangle)                       // an incomplete factor is exact there, and takes no less
         for (Prospect& p : ways)
             if (p.way == Way::general) p.preparation = p.renewal = std::max(p.renewal, direct.preparation);
