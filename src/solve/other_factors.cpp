@@ -49,17 +49,12 @@ std::shared_ptr<OtherFactor> factorize_anew(const Start& start, const Matrix& ma
     return is_small_enough(start, *a) ? factorize(start, matrix, a, a->scaling) : nullptr;
 }
 
-bool can_match_pairs(const FirstFactor& first)
-{
-    const Plan& plan = first.analysis.plan;
-    const bool is_matched = plan.matching != Plan::Matching::none && plan.scaling && first.factor.options.pairs;
-    return is_symmetric(first.factor.type) && !is_matched;
-}
-
 /// Symmetric types stay what they are: any two equations may give each other their pivots.
 std::shared_ptr<OtherFactor> match_pairs(const Start& start)
 {
-    return can_match_pairs(start.first) ? factorize_anew(start, start.first.matrix) : nullptr;
+    const Plan& plan = start.first.analysis.plan;
+    const bool is_matched = plan.matching != Plan::Matching::none && plan.scaling && start.first.factor.options.pairs;
+    return is_symmetric(start.first.factor.type) && !is_matched ? factorize_anew(start, start.first.matrix) : nullptr;
 }
 
 /// As a general matrix, in which rows and columns change places.
@@ -165,10 +160,9 @@ std::shared_ptr<const OtherFactor> other_factor(const FirstFactor& first, Way wa
     return other;
 }
 
-double steps_worth_another(const FirstFactor& first)
+double steps_worth_pairs(const FirstFactor& first)
 {
-    constexpr double matching = 300, entry = 15;                        // in relation to the time that a solve takes for an entry of the factor
-    const double operation = can_match_pairs(first) ? 0.04 : 0.4;       // reflections take more of them
+    constexpr double matching = 300, operation = 0.04, entry = 15;      // in relation to the time that a solve takes for an entry of the factor
     const Analysis& a = first.analysis;
     return (matching * a.entries + operation * a.operations) / (a.fill_in() + entry * a.entries);
 }

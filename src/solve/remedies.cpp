@@ -16,10 +16,10 @@ namespace vx {
 namespace {
 
 constexpr int few = 20;                                 // replaced pivots that GMRES makes up for
-constexpr int usual_steps = 20;                         // that it takes at most, and often, with more of them
+constexpr int round_steps = 5, most_rounds = 4;         // with more of them, where it often needs them all
 
 /// Iterative refinement: solves for what is left of b.
-int refine(Column& column, const System& system, double)
+int refine(Column& column, const System& system)
 {
     constexpr int most_steps = 10;
     constexpr double barely = 0.1;                      // near enough, but another step is worth its time
@@ -75,18 +75,16 @@ private:
 
 /// GMRES with the factor as preconditioner. Each replaced pivot spoils one direction, and each step mends one: more than a few are hopeless, unless
 /// the first steps show the contrary.
-int iterate(Column& column, const System& system, double most_steps)
+int iterate(Column& column, const System& system)
 {
-    constexpr int most = 4;                             // rounds, where more are hopeless: by then another factor takes less time
     constexpr double spare = 0.03;                      // the norm of all equations says little about single ones
     const int replaced = system.factor.summary.perturbed;
     const bool has_few = replaced > 0 && replaced <= few;
     int steps = 0;
     bool improves = true;
-    for (int round = 0; improves && (has_few || round < most) && !column.is_done() && !column.is_singular(); ++round) {
-        const int steps_before = steps;
+    for (int round = 0; improves && (has_few || round < most_rounds) && !column.is_done() && !column.is_singular(); ++round) {
         SizedEquations equations(column, system);
-        const Patience patience = has_few ? Patience{few, round == 0 ? replaced + 2 : few, 0.5} : Patience{5, 2, 0.5};
+        const Patience patience = has_few ? Patience{few, round == 0 ? replaced + 2 : few, 0.5} : Patience{round_steps, 2, 0.5};
         const std::vector<double> residual = equations.divide(column.residual());
         std::vector<double> null(residual.size());
         std::fill_n(column.change.data(), residual.size(), 0.);
@@ -94,18 +92,15 @@ int iterate(Column& column, const System& system, double most_steps)
                                   [&](const double* in, double* out) { equations.solve(in, out); }, patience, spare / column.distance(), residual.data(),
                                   column.change.data(), null.data());
         column.look_for_null_vector(null.data());
-        const double before = column.distance();
         improves = column.correct();
-        const double more = std::log(column.distance()) / std::log(before / column.distance());      // rounds, if they go on like this one
-        if (improves && !column.is_done() && steps + more * (steps - steps_before) > most_steps) break;
     }
     return steps;
 }
 
-int improve_with_factor(Column& column, const System& system, double most_steps);
+int improve_with_factor(Column& column, const System& system);
 
 /// Rounding errors make solutions of singular systems as long as they can. Solves anew without what the matrix makes nothing of.
-int shorten(Column& column, const System& system, double most_steps)
+int shorten(Column& column, const System& system)
 {
     const bool fits = column.is_accepted() || column.is_good_enough();
     const bool is_singular = system.orthogonal && system.orthogonal->missing() > 0;
@@ -117,34 +112,34 @@ int shorten(Column& column, const System& system, double most_steps)
     std::vector<double> x(system.length());
     without.solve(1, column.right_side(), x.data());
     Column shorter(column.rule(), column.right_side(), x.data(), true);
-    const int steps = improve_with_factor(shorter, without, most_steps);
+    const int steps = improve_with_factor(shorter, without);
     column.rule().use(system);                          // the other one goes
     column.shorten(x.data());
     return steps;
 }
 
 /// Who adds a remedy writes a function that corrects the column with the factor that there is and returns its steps, and its name here.
-using Remedy = int (*)(Column& column, const System& system, double most_steps);
+using Remedy = int (*)(Column& column, const System& system);
 constexpr Remedy remedies[] = {refine, iterate, shorten};
 
 /// Until nothing more is wanted. Returns the steps.
-int improve_with_factor(Column& column, const System& system, double most_steps)
+int improve_with_factor(Column& column, const System& system)
 {
     const bool is_forbidden = system.analysis.plan.exact && !system.orthogonal;
     int steps = 0;
     column.begin(system);
     for (const Remedy remedy : std::span(remedies).first(is_forbidden ? 0 : std::size(remedies))) {
-        steps += remedy(column, system, most_steps);
+        steps += remedy(column, system);
         column.restore();
     }
     return steps;
 }
 
-/// Whether there is another factor that takes less time than GMRES would with this one.
+/// Whether there is another factor that takes less time than GMRES may with this one. Where it does for a single column, later solves have it, too.
 bool gives_way(const FirstFactor& first, int columns, bool& lacks_memory)
 {
     const bool has_helped = bool(first.factor.others->helped_before);
-    return first.factor.summary.perturbed > few && (has_helped || usual_steps * columns > steps_worth_another(first)) &&
+    return first.factor.summary.perturbed > few && (has_helped || round_steps * most_rounds * columns > steps_worth_pairs(first)) &&
            other_factor(first, has_helped ? Way::earlier : Way::pairs, lacks_memory);
 }
 
@@ -155,8 +150,7 @@ System with_factor(const System& system, const OtherFactor& other)
     return {system.matrix, other.orthogonal ? system.analysis : *other.analysis, other.factor, system.options, other.orthogonal.get()};
 }
 
-bool improve(const System& system, Acceptance& rule, int columns, const double* b, double* x, RefineResult& result,
-             std::shared_ptr<const OtherFactor>& helped)
+bool improve(const System& system, Acceptance& rule, int columns, const double* b, double* x, RefineResult& result, Help& help)
 {
     constexpr Way usual[] = {Way::earlier, Way::pairs, Way::rows, Way::reflections, Way::large_entries};
     constexpr Way for_singular[] = {Way::reflections, Way::large_entries, Way::earlier, Way::pairs, Way::rows};
@@ -164,14 +158,14 @@ bool improve(const System& system, Acceptance& rule, int columns, const double* 
     bool has_reflected = false, may_miss = factor.summary.perturbed > 0;       // single small equations: callers hear of replaced pivots
     Column column(rule, b, x, !system.analysis.plan.exact);
     bool is_contradiction = false, lacks_memory = false;
-    const auto solves = [&](const System& with, double most_steps) {
-        result.steps += improve_with_factor(column, with, most_steps);
+    const auto solves = [&](const System& with) {
+        result.steps += improve_with_factor(column, with);
         is_contradiction = !with.orthogonal && !factor.others->helped_before && column.is_contradiction();
         rule.use(system);                               // the other one may go
         return column.is_done() || (may_miss && column.is_singular() && column.is_good_enough());
     };
     const FirstFactor first{.matrix = system.matrix, .analysis = system.analysis, .factor = factor, .threads = system.options.threads};
-    if (!helped && !gives_way(first, columns, lacks_memory) && solves(system, steps_worth_another(first))) return true;
+    if (!help.factor && !gives_way(first, columns, lacks_memory) && solves(system)) return true;
     if (is_contradiction) return false;
     for (const Way way : column.is_singular() ? for_singular : usual) {
         if (way == Way::reflections && has_reflected) continue;
@@ -181,9 +175,9 @@ bool improve(const System& system, Acceptance& rule, int columns, const double* 
         column.begin(again);                            // which may see that x is right
         if (!column.is_accepted() && !column.is_good_enough()) again.solve(1, b, x);
         const double before = column.is_accepted() ? column.distance() : std::numeric_limits<double>::infinity();
-        if (solves(again, std::numeric_limits<double>::infinity())) {
+        if (solves(again)) {
             note_success(factor, *other);
-            helped = other;
+            help = {other, column.is_singular() || (other->orthogonal && other->orthogonal->missing() > 0)};
             return true;
         }
         if (column.distance() > before / 2) return true;            // an accepted x can't be had much better
