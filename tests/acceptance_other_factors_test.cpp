@@ -50,6 +50,36 @@ TEST(Refinement, FactorizesAnewWhereReplacedPivotsLeaveNothing)
     }
 }
 
+/// A heater on a plate that follows a wanted temperature: state, control and multipliers at each point. Many pivots are replaced, and GMRES would take
+/// some steps for each right-hand side. Another factor solves them all together, and later ones as well.
+TEST(Refinement, SolvesAllRightHandSidesWithTheFactorThatHelpsOne)
+{
+    constexpr int side = 24, points = side * side;
+    constexpr double weight = 1e-5;
+    std::vector<Entry> entries;
+    const auto couple = [&](int i, int j, double value) { entries.insert(entries.end(), {{i, j, value}, {j, i, value}}); };
+    for (int i = 0; i < points; ++i) {
+        entries.insert(entries.end(), {{i, i, weight}, {points + i, points + i, 1e-4 * weight}});
+        couple(points + i, 2 * points + i, -weight);
+        couple(i, 2 * points + i, 4);
+        for (const int j : {i % side > 0 ? i - 1 : i, i >= side ? i - side : i})
+            if (j != i) couple(i, 2 * points + j, -1), couple(j, 2 * points + i, -1);
+    }
+    Problem p = from_entries(-2, 3 * points, entries);
+    Solver s(-2);
+    ASSERT_EQ(s.call(12, p), 0);
+    EXPECT_GT(s.iparm(14), points / 2);
+    std::map<int, Vector> first;
+    for (const int columns : {1, 20, 1, 20}) {
+        SCOPED_TRACE(columns);
+        Vector b = random_vector(p.n * std::size_t(columns)), x;
+        ASSERT_EQ(s.call(33, p, b, x), 0);
+        EXPECT_LT(backward_error(p, x, b), 1e-10);
+        EXPECT_LE(s.iparm(7), 8) << "steps";
+        EXPECT_EQ(x, first.try_emplace(columns, x).first->second);
+    }
+}
+
 /// A network of stiff and soft springs: whatever rows are matched, pivots are replaced here; the condition is 200, once units are the same.
 TEST(Refinement, FindsAnyPivotsOfSmallMatrices)
 {

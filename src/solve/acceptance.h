@@ -14,6 +14,9 @@ namespace vx {
 /// Whether the residual, and what rounding makes of the largest terms, are small beside b. With b = 0 there is nothing to lose.
 bool residual_is_small_beside_b(const Fit& fit);
 
+/// Whether the terms of the equations are much larger than b, as those of singular systems may be without need.
+inline bool is_long(const Fit& fit) { return fit.terms > 1e4 * fit.right_side; }
+
 /// Decides whether x is a solution of op(A)·x = b; docs/design.md tells how, and why. After a failure it says what x is good for all the same.
 class Acceptance {
 public:

@@ -22,8 +22,7 @@ public:
     /// If rounding errors are all that the matrix makes of v, it is singular.
     void look_for_null_vector(const double* v);
 
-    /// Whether the terms of the equations are much larger than b, as those of singular systems may be without need.
-    bool is_long() const { return fit_.terms > 1e4 * fit_.right_side; }
+    bool is_long() const { return vx::is_long(fit_); }
 
     /// Takes a much shorter x if that leaves no more than rounding errors of this one. The matrix is singular then.
     void shorten(const double* shorter);

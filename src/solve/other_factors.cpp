@@ -160,6 +160,13 @@ std::shared_ptr<const OtherFactor> other_factor(const FirstFactor& first, Way wa
     return other;
 }
 
+double steps_worth_pairs(const FirstFactor& first)
+{
+    constexpr double matching = 300, operation = 0.04, entry = 15;      // in relation to the time that a solve takes for an entry of the factor
+    const Analysis& a = first.analysis;
+    return (matching * a.entries + operation * a.operations) / (a.fill_in() + entry * a.entries);
+}
+
 void note_success(const Factor& first, const OtherFactor& other)
 {
     const std::lock_guard lock(first.others->mutex);

@@ -40,6 +40,9 @@ std::shared_ptr<OtherFactor> make_other(const FirstFactor& first, Way way, bool&
 /// again, so no solve depends on others.
 std::shared_ptr<const OtherFactor> other_factor(const FirstFactor& first, Way way, bool& lacks_memory);
 
+/// How many steps of GMRES take as long as making a factor of Way::pairs, by the analysis.
+double steps_worth_pairs(const FirstFactor& first);
+
 /// The next factorization begins with it where the caller's factor fails.
 void note_success(const Factor& first, const OtherFactor& other);
 

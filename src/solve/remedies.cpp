@@ -16,6 +16,7 @@ namespace vx {
 namespace {
 
 constexpr int few = 20;                                 // replaced pivots that GMRES makes up for
+constexpr int round_steps = 5, most_rounds = 4;         // with more of them, where it often needs them all
 
 /// Iterative refinement: solves for what is left of b.
 int refine(Column& column, const System& system)
@@ -76,15 +77,14 @@ private:
 /// the first steps show the contrary.
 int iterate(Column& column, const System& system)
 {
-    constexpr int most = 4;                             // rounds, where more are hopeless: by then another factor takes less time
     constexpr double spare = 0.03;                      // the norm of all equations says little about single ones
     const int replaced = system.factor.summary.perturbed;
     const bool has_few = replaced > 0 && replaced <= few;
     int steps = 0;
     bool improves = true;
-    for (int round = 0; improves && (has_few || round < most) && !column.is_done() && !column.is_singular(); ++round) {
+    for (int round = 0; improves && (has_few || round < most_rounds) && !column.is_done() && !column.is_singular(); ++round) {
         SizedEquations equations(column, system);
-        const Patience patience = has_few ? Patience{few, round == 0 ? replaced + 2 : few, 0.5} : Patience{5, 2, 0.5};
+        const Patience patience = has_few ? Patience{few, round == 0 ? replaced + 2 : few, 0.5} : Patience{round_steps, 2, 0.5};
         const std::vector<double> residual = equations.divide(column.residual());
         std::vector<double> null(residual.size());
         std::fill_n(column.change.data(), residual.size(), 0.);
@@ -126,19 +126,31 @@ constexpr Remedy remedies[] = {refine, iterate, shorten};
 int improve_with_factor(Column& column, const System& system)
 {
     const bool is_forbidden = system.analysis.plan.exact && !system.orthogonal;
-    const bool gives_way = system.factor.summary.perturbed > few && system.factor.others->helped_before;        // to that, which takes less time
     int steps = 0;
     column.begin(system);
-    for (const Remedy remedy : std::span(remedies).first(is_forbidden ? 0 : gives_way ? 1 : std::size(remedies))) {
+    for (const Remedy remedy : std::span(remedies).first(is_forbidden ? 0 : std::size(remedies))) {
         steps += remedy(column, system);
         column.restore();
     }
     return steps;
 }
 
+/// Whether there is another factor that takes less time than GMRES may with this one. Where it does for a single column, later solves have it, too.
+bool gives_way(const FirstFactor& first, int columns, bool& lacks_memory)
+{
+    const bool has_helped = bool(first.factor.others->helped_before);
+    return first.factor.summary.perturbed > few && (has_helped || round_steps * most_rounds * columns > steps_worth_pairs(first)) &&
+           other_factor(first, has_helped ? Way::earlier : Way::pairs, lacks_memory);
+}
+
 } // namespace
 
-bool improve(const System& system, Acceptance& rule, const double* b, double* x, RefineResult& result)
+System with_factor(const System& system, const OtherFactor& other)
+{
+    return {system.matrix, other.orthogonal ? system.analysis : *other.analysis, other.factor, system.options, other.orthogonal.get()};
+}
+
+bool improve(const System& system, Acceptance& rule, int columns, const double* b, double* x, RefineResult& result, Help& help)
 {
     constexpr Way usual[] = {Way::earlier, Way::pairs, Way::rows, Way::reflections, Way::large_entries};
     constexpr Way for_singular[] = {Way::reflections, Way::large_entries, Way::earlier, Way::pairs, Way::rows};
@@ -152,19 +164,20 @@ bool improve(const System& system, Acceptance& rule, const double* b, double* x,
         rule.use(system);                               // the other one may go
         return column.is_done() || (may_miss && column.is_singular() && column.is_good_enough());
     };
-    if (solves(system)) return true;
-    if (is_contradiction) return false;
     const FirstFactor first{.matrix = system.matrix, .analysis = system.analysis, .factor = factor, .threads = system.options.threads};
+    if (!help.factor && !gives_way(first, columns, lacks_memory) && solves(system)) return true;
+    if (is_contradiction) return false;
     for (const Way way : column.is_singular() ? for_singular : usual) {
         if (way == Way::reflections && has_reflected) continue;
         const auto other = other_factor(first, way, lacks_memory);
         if (!other) continue;
-        const System again{system.matrix, other->orthogonal ? system.analysis : *other->analysis, other->factor, system.options, other->orthogonal.get()};
+        const System again = with_factor(system, *other);
         column.begin(again);                            // which may see that x is right
         if (!column.is_accepted() && !column.is_good_enough()) again.solve(1, b, x);
         const double before = column.is_accepted() ? column.distance() : std::numeric_limits<double>::infinity();
         if (solves(again)) {
             note_success(factor, *other);
+            help = {other, column.is_singular() || (other->orthogonal && other->orthogonal->missing() > 0)};
             return true;
         }
         if (column.distance() > before / 2) return true;            // an accepted x can't be had much better
