@@ -298,40 +298,44 @@ template <class T>
 void AdaptiveSolver::solve_directly(const zema_pars& rules, const IterativeCall& call, const CallersSystem<T>& A, int first, IterativeResult& result)
 {
     constexpr double precise = 1e-10;                   // a sound factor leaves smaller errors in each equation, in relation to its terms
+    std::vector<std::vector<T>> guess(call.columns);    // where it isn't zero, as it mostly is
+    for (int k = first; k < call.columns; ++k)
+        if (const std::span<const T> x = solution<T>(call, k); largest(x) != 0) guess[k].assign(x.begin(), x.end());
+
     const Matrix matrix = matrix_of(call);
     const auto solve = [&](const T* b, T* x, int columns) {
         return direct_->has_factor() && direct_->solve(reinterpret_cast<const double*>(b), reinterpret_cast<double*>(x), columns);
     };
-    const auto solve_with_remedies = [&](const T* b, T* x) {
-        return direct_->has_factor() && direct_->solve_refined(matrix, reinterpret_cast<const double*>(b), reinterpret_cast<double*>(x));
+    const auto solve_with_remedies = [&](int k, int columns) {
+        const auto* const b = reinterpret_cast<const double*>(right_side<T>(call, k).data());
+        return direct_->has_factor() && direct_->solve_refined(matrix, b, reinterpret_cast<double*>(solution<T>(call, k).data()), columns);
     };
-    std::vector<std::vector<T>> guess(call.columns);    // where it isn't zero, as it mostly is
-    for (int k = first; k < call.columns; ++k)
-        if (const std::span<const T> x = solution<T>(call, k); largest(x) != 0) guess[k].assign(x.begin(), x.end());
-    const bool all_found = solve(right_side<T>(call, first).data(), solution<T>(call, first).data(), call.columns - first);
-    for (int k = first; k < call.columns; ++k) {
+    std::vector<Column> found(call.columns);
+    const auto look = [&](int k) {
         const std::span<const T> b = right_side<T>(call, k);
-        const std::span<T> answer = solution<T>(call, k);
-        Column column;
-        column.residual = infinite;
-        const auto look = [&] {
-            column.residual = A.residual(answer, b, &column.backward);
-            refine<T>(A, rules.tol, b, answer, column, [&](double, std::span<const T> rest, std::span<T> change) {
-                return solve(rest.data(), change.data(), 1) ? 0 : -1;
-            });
-        };
-        if (all_found || solve(b.data(), answer.data(), 1)) look();
-        if (!(column.residual <= rules.tol && column.backward <= precise)) {
-            column.residual = infinite;
-            if (solve_with_remedies(b.data(), answer.data())) look();
-        }
-        if (!(column.residual <= rules.tol)) {
+        const std::span<T> x = solution<T>(call, k);
+        found[k].residual = A.residual(x, b, &found[k].backward);
+        refine<T>(A, rules.tol, b, x, found[k], [&](double, std::span<const T> rest, std::span<T> change) {
+            return solve(rest.data(), change.data(), 1) ? 0 : -1;
+        });
+        return found[k].residual <= rules.tol && found[k].backward <= precise;
+    };
+    bool are_solved = solve(right_side<T>(call, first).data(), solution<T>(call, first).data(), call.columns - first);
+    for (int k = first; are_solved && k < call.columns; ++k) are_solved = look(k);
+    const bool need_remedies = !are_solved, has_helped = need_remedies && solve_with_remedies(first, call.columns - first);
+    for (int k = first; need_remedies && k < call.columns; ++k)
+        if (has_helped || solve_with_remedies(k, 1)) look(k);
+        else found[k].residual = infinite;
+
+    for (int k = first; k < call.columns; ++k) {
+        double& residual = found[k].residual;
+        if (!(residual <= rules.tol)) {
             guess[k].resize(call.n);
-            const double start = A.residual(guess[k], b);
-            if (!(column.residual < start)) std::ranges::copy(guess[k], answer.begin()), column.residual = start;
-            if (!(column.residual <= rules.tol) && result.status == solved) result.status = stagnated;
+            const double start = A.residual(guess[k], right_side<T>(call, k));
+            if (!(residual < start)) std::ranges::copy(guess[k], solution<T>(call, k).begin()), residual = start;
+            if (!(residual <= rules.tol) && result.status == solved) result.status = stagnated;
         }
-        if (!(column.residual <= result.residual)) result.residual = column.residual;
+        if (!(residual <= result.residual)) result.residual = residual;
     }
 }
 
