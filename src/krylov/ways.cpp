@@ -170,7 +170,7 @@ public:
     double entries(double operations) const { return 0.5 * std::sqrt(operations * A_.rows.n); }
 
     /// What it takes to count the entries of a factor.
-    double count() const { return 60 * pass_; }
+    double count() const { return 300 * A_.rows.n + 30 * pass_; }
 
     /// Those of an elimination that fills no new places.
     double updates() const
@@ -262,7 +262,7 @@ template <class T> Outline outline_of(const Look<T>& look, const std::vector<dou
 template <class T> double guess(const Look<T>& look, const Outline& outline, int threads)
 {
     const bool is_narrow = look.is_cheap(outline.operations);
-    if (!is_narrow && outline.is_network) return 1600 * look.pass();
+    if (!is_narrow && outline.is_network) return 400 * look.pass();
     if (!is_narrow && outline.may_be_flat) return 40 * look.pass();
     return look.analysis(outline.operations) + factorization(look.entries(outline.operations), look.operations() * outline.operations, threads);
 }
