@@ -159,12 +159,15 @@ template <class T, class Find> Prospect& AdaptiveSolver::foreseen(const Iterativ
 /// False: something else is to be tried.
 template <class T> bool AdaptiveSolver::prepare(const zema_pars& rules, const IterativeCall& call, Prospect& way)
 {
-    const bool is_known = way.look == 0;
     const bool takes_what_is_there = call.phase == 33 && !call.may_change && !iterations_.is_only_analysed();   // callers of the companion library
     if (way.is_ready || takes_what_is_there) return true;
     ways_.make_room();
+    bool is_ready = true;
     const bool is_done = works(call, way, [&] {
-        if (way.way == Way::direct) return prepare_directly(call, way);
+        if (way.way == Way::direct) {
+            is_ready = prepare_directly(call, way);
+            return;
+        }
         if constexpr (!is_complex_value<T>) {
             Sparse<T> own;
             if (way.way == Way::sparse && is_definite_) moved_.set(entries_of(call, own));
@@ -174,15 +177,17 @@ template <class T> bool AdaptiveSolver::prepare(const zema_pars& rules, const It
         if (call.phase != 11) own.phase = n_ == call.n && call.phase / 10 != 1 ? 23 : 13;
         iterations_.prepare(rules_for(way.way, rules, call, is_definite_), own, way.way == Way::patient);
     });
-    if (!is_done || !is_known) return false;
+    if (!is_done || !is_ready) return false;
     prepared_ = way.way;
     way.is_ready = call.phase != 11;
     if (way.is_ready) way.preparation = 0;
     return true;
 }
 
-void AdaptiveSolver::prepare_directly(const IterativeCall& call, Prospect& way)
+/// False: it takes far more than it seemed, so that another way may take less.
+bool AdaptiveSolver::prepare_directly(const IterativeCall& call, Prospect& way)
 {
+    const double guess = way.preparation;
     iterations_.release();
     moved_.clear();
     const Matrix matrix = matrix_of(call);
@@ -193,13 +198,15 @@ void AdaptiveSolver::prepare_directly(const IterativeCall& call, Prospect& way)
         direct_ = std::move(solver);
         way.preparation = way.renewal = factorization(double(direct_->analysis().fill_in()), direct_->analysis().operations, call.threads);
     }
-    if (std::exchange(way.look, 0) > 0 || call.phase == 11) return;         // now that its cost is known, another way may take less
+    if (std::exchange(way.look, 0) > 0 && way.preparation > 2 * guess) return false;
+    if (call.phase == 11) return true;
     try {
         direct_->factorize(matrix);
     } catch (const Failure& failure) {                  // of a singular matrix; x may be a solution all the same
         if (failure.kind == ErrorClass::memory) throw;
         if (!call.solves()) throw Failure(ErrorClass::preconditioner, 0, "Neither an incomplete nor an exact factor exists.");
     }
+    return true;
 }
 
 template <class T> void AdaptiveSolver::solve(const zema_pars& rules, const IterativeCall& call, IterativeResult& result)

@@ -34,7 +34,7 @@ private:
     template <class Work> bool works(const IterativeCall& call, const Prospect& way, Work&& work);
     template <class T, class Find> Prospect& foreseen(const IterativeCall& call, Find&& find);
     template <class T> bool prepare(const zema_pars& rules, const IterativeCall& call, Prospect& way);
-    void prepare_directly(const IterativeCall& call, Prospect& way);
+    bool prepare_directly(const IterativeCall& call, Prospect& way);
     template <class T> void solve(const zema_pars& rules, const IterativeCall& call, IterativeResult& result);
     template <class T>
     Attempt attempt(const zema_pars& rules, const IterativeCall& call, const CallersSystem<T>& A, Prospect& way, int k);
