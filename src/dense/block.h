@@ -18,7 +18,7 @@ template <class T> struct Block {
 
     T& operator()(int i, int j) const { return data[i + std::ptrdiff_t(j) * stride]; }
     T* column(int j) const { return data + std::ptrdiff_t(j) * stride; }
-    Block part(int row, int col, int rows, int cols) const { return {&(*this)(row, col), rows, cols, stride}; }
+    Block part(int row, int col, int rows, int cols) const { return {data + row + std::ptrdiff_t(col) * stride, rows, cols, stride}; }
     bool empty() const { return rows == 0 || cols == 0; }
 };
 
