@@ -134,6 +134,16 @@ TEST(Refinement, FindsShortSolutionsWhereDozensOfUnknownsAreFree)
     }
 }
 
+/// Two constraints of very different size ask the same unknown for values that differ by a millionth. Beside b, what that leaves is nothing.
+TEST(Refinement, FollowsLargeConstraintsWhereSmallOnesDifferALittle)
+{
+    Problem p = dense(-2, 3, {1, 1e-4, -2, 1e-4, 0, 0, -2, 0, 0});
+    Vector b{2, -2e-4, 4.000004}, x;
+    ASSERT_EQ(Solver(-2).call(13, p, b, x), 0);
+    EXPECT_NEAR(x[0], -2.000002, 1e-7);
+    EXPECT_LT(std::abs(x[1]) + std::abs(x[2]), 10);
+}
+
 /// D·(c·I - 1)·D has one negative eigenvalue. With c = 2 its second pivot vanishes, but for rounding errors, whose sign means nothing. With 4.5 none does.
 TEST(Refinement, TellsWhenSignsOfPivotsMeanNothing)
 {

@@ -64,11 +64,18 @@ TEST(Refinement, TellsWhenThereIsNoSolution)
     // x grows until adding b changes nothing, so that its residual vanishes. The last equation is the sum of the first two.
     const Problem absorbing[] = {dense(-2, 4, {-1, 1, 2, 0, 1, 1, 0, 2, 2, 0, 2, 2, 0, 2, 2, 2}),
                                  dense(11, 4, {1, 1, 1, 2, 1, 2, 0, 3, 1, 0, 1, 1, 2, 3, 1, 5}),
-                                 dense(11, 4, {0, 0, 2, 0, 0, -1, 1, -1, 2, 1, 1, 3, 0, -1, 3, -1})};
+                                 dense(11, 4, {0, 0, 2, 0, 0, -1, 1, -1, 2, 1, 1, 3, 0, -1, 3, -1}),
+                                 dense(11, 4, {1, 1, 1, 1, 1, 2, 0, 2, 1, 0, 2, 0, 1, 2, 0, 2}),
+                                 dense(-2, 4, {1, 1, 1, 0, 1, 1, 1, 0, 1, 1, 301, 300, 0, 0, 300, 301})};
     for (Problem p : absorbing) {
         Vector first{1, 0, 0, 0};
         EXPECT_EQ(Solver(p.type).call(13, p, first, x), -4) << p.type;
     }
+
+    // The last equation is the sum of the first two, but for a millionth of its right-hand side. An x that is long enough would explain that.
+    Problem sum = dense(-2, 3, {0, 1, 1, 1, 0, 1, 1, 1, 2});
+    Vector nearly{6, 1, 7.000007};
+    EXPECT_EQ(Solver(-2).call(13, sum, nearly, x), -4);
 
     std::vector<Entry> doubling;                            // x overflows, with pivots of 1
     for (int i = 0; i < 2000; ++i) {

@@ -139,7 +139,7 @@ int improve_with_factor(Column& column, const System& system)
 bool gives_way(const FirstFactor& first, int columns, bool& lacks_memory)
 {
     const bool has_helped = bool(first.factor.others->helped_before);
-    return first.factor.summary.perturbed > few && (has_helped || round_steps * most_rounds * columns > steps_worth_pairs(first)) &&
+    return first.factor.summary.perturbed > few && round_steps * most_rounds * columns > steps_worth_pairs(first) &&
            other_factor(first, has_helped ? Way::earlier : Way::pairs, lacks_memory);
 }
 
