@@ -31,7 +31,6 @@ private:
 
     template <class T> IterativeResult run_as(const zema_pars& rules, const IterativeCall& call);
     template <class T> void begin(const zema_pars& rules, const IterativeCall& call);
-    template <class Work> bool works(const IterativeCall& call, const Prospect& way, Work&& work);
     template <class T, class Find> Prospect& foreseen(const IterativeCall& call, Find&& find);
     template <class T> bool prepare(const zema_pars& rules, const IterativeCall& call, Prospect& way);
     bool prepare_directly(const IterativeCall& call, Prospect& way);
