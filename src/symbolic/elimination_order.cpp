@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cmath>
 #include <numeric>
 
 #include "base/error.h"
@@ -99,6 +100,8 @@ bool fills_space(const Pattern& graph)
 
     std::vector<int> open(graph.n, 1), level_start(graph.n + 1), vertices(graph.n);
     int steps = find_levels({graph, open.data()}, 0, level_start.data(), vertices.data());
+    const double degree = double(graph.entries()) / graph.n;
+    if (steps < std::cbrt(4 * graph.n / degree)) return false;      // even from the middle of a cube it takes more, unless that is a small part of all
     while (steps > 0 && level_start[steps] >= (graph.n + 1) / 2) --steps;       // later levels shrink where the graph ends
     const int half = steps / 2;
     return half > 1 && level_start[2 * half] > 5.0 * level_start[half];
