@@ -1,7 +1,10 @@
 #include "krylov/scattered.h"
 
+#include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <cstdlib>
+#include <utility>
 
 #include "krylov/spatial.h"
 #include "sparse/adjacency.h"
@@ -9,6 +12,22 @@
 #include "sparse/permutation.h"
 
 namespace vx {
+
+double share_out_of_reach(const Rows& rows)
+{
+    constexpr int line = 8, window = 512, every = 8;    // values that come together, rows whose values remain near, windows for one that is looked at
+    constexpr int few = 2 * every * window;
+    std::vector<int> seen(rows.n / line + 1, -1);       // since which row
+    std::int64_t entries = 0, far = 0;
+    for (int first = 0; first + window < rows.n; first += rows.n > few ? every * window : window) {
+        const int middle = rows.end(first + window - 1), end = rows.end(std::min(first + 2 * window, rows.n) - 1);
+        for (int k = rows.first(first); k < end; ++k) {
+            const bool is_far = std::exchange(seen[rows.column(k) / line], first) != first;
+            if (k >= middle) ++entries, far += is_far;
+        }
+    }
+    return double(far) / std::max<std::int64_t>(entries, 1);
+}
 
 template <class T> bool is_scattered(const Entries<T>& A)
 {

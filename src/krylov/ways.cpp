@@ -11,6 +11,7 @@
 #include "krylov/scattered.h"
 #include "krylov/spatial.h"
 #include "order/diagonal_blocks.h"
+#include "order/groups.h"
 #include "sparse/adjacency.h"
 #include "sparse/algebra.h"
 
@@ -127,7 +128,7 @@ constexpr double never = 1e9;
 /// What a look at a matrix tells.
 template <class T> class Look {
 public:
-    explicit Look(const Entries<T>& A) : A_(A), pass_((A.rows.entries() * (A.triangle ? 2.0 : 1.0) + 4.0 * A.rows.n) * (is_complex_value<T> ? 2 : 1))
+    explicit Look(const Entries<T>& A) : A_(A), pass_((A.rows.entries() * (A.triangle ? 2.0 : 1.0) * (1 + 3 * share_out_of_reach(A.rows)) + 4.0 * A.rows.n) * (is_complex_value<T> ? 2 : 1))
     {
         if (!A.triangle && has_one_way_entries(A.rows, {})) block_ = separable_blocks(A.rows, {}).of;
     }
@@ -162,9 +163,11 @@ public:
     double operations() const { return (A_.triangle ? 1 : 2) * (is_complex_value<T> ? 4 : 1); }
     /// Whether a factor with so many of those is cheap: else the analysis looks for better orders.
     bool is_cheap(double operations) const { return operations < 3e4 * A_.rows.n; }
-    double analysis(double operations) const
+    /// neighbours: see Outline.
+    double analysis(double operations, double neighbours) const
     {
-        return (is_cheap(operations) ? 300 : 100 * std::pow(operations / A_.rows.n, 0.3)) * A_.rows.n + 30 * pass_;
+        const double dissection = 100 * std::pow(operations / A_.rows.n, 0.3) * std::max(neighbours / 6, 1.0);
+        return (is_cheap(operations) ? 300 : dissection) * A_.rows.n + 30 * pass_;
     }
     /// What a factor has when its columns are as different as usual.
     double entries(double operations) const { return 0.5 * std::sqrt(operations * A_.rows.n); }
@@ -244,18 +247,25 @@ struct Outline {
     double distance;                    // steps with the diagonal until b has reached all unknowns
     bool is_network;                    // any unknown is near all others
     bool may_be_flat;                   // few neighbours: whatever the levels say, a count is worth its time
+    double neighbours;                  // of each vertex that a dissection sees
 };
+
+/// Equal vertices count as one.
+double seen_neighbours(const Pattern& graph) { return has_many_equal_vertices(graph) ? 6 : double(graph.entries()) / std::max(graph.n, 1); }
 
 /// rest: see Look::rest_of_rows().
 template <class T> Outline outline_of(const Look<T>& look, const std::vector<double>& rest)
 {
     const int n = int(rest.size());
-    const auto [hubs, size, levels] = look.has_many_hubs() ? Shape{n, n, 1} : shape_of(look.neighbours());
+    const bool has_many_hubs = look.has_many_hubs();
+    const Pattern graph = has_many_hubs ? Pattern() : look.neighbours();
+    const auto [hubs, size, levels] = has_many_hubs ? Shape{n, n, 1} : shape_of(graph);
     const double width = double(size) / std::max(levels, 1) + hubs, degree = look.degree(), average = std::accumulate(rest.begin(), rest.end(), 0.) / n;
     return {.operations = 360 / std::max(degree, 6.0) * std::pow(width, 3),             // as for regular grids, where long rows make levels wide
             .distance = 2 * levels * std::clamp(average, 1.0, 1000.0),
             .is_network = 2 * levels < std::cbrt(size),
-            .may_be_flat = degree < 4};
+            .may_be_flat = degree < 4,
+            .neighbours = has_many_hubs ? degree : seen_neighbours(graph)};
 }
 
 /// What the direct solver seems to take, with its analysis.
@@ -264,7 +274,8 @@ template <class T> double guess(const Look<T>& look, const Outline& outline, int
     const bool is_narrow = look.is_cheap(outline.operations);
     if (!is_narrow && outline.is_network) return 400 * look.pass();
     if (!is_narrow && outline.may_be_flat) return 40 * look.pass();
-    return look.analysis(outline.operations) + factorization(look.entries(outline.operations), look.operations() * outline.operations, threads);
+    const double more = std::max(outline.neighbours / 6, 1.0);          // has an order of minimum degree where rows are long
+    return look.analysis(more * outline.operations, outline.neighbours) + factorization(look.entries(outline.operations), look.operations() * outline.operations, threads);
 }
 
 template <class T> Prospect direct_solver(const Look<T>& look, double preparation, bool is_counted)
@@ -315,14 +326,15 @@ template <class T> bool foresee(Prospect& direct, const Entries<T>& A, double wo
     constexpr double fewer = 2, better = 3;             // a dissection of a large graph has so many times less entries and operations
     const Look<T> look(A);
     const double most = 2 * worth;
-    const FactorSize size = foresee_factor(look.neighbours(), threads, better * most / factorization(0, look.operations(), threads));
+    const Pattern graph = look.neighbours();
+    const FactorSize size = foresee_factor(graph, threads, better * most / factorization(0, look.operations(), threads));
     if (!std::isfinite(size.operations)) {
         direct.least = most;
         direct.preparation = std::max(direct.preparation, most);
         return true;
     }
     const double entries = size.entries / fewer * (A.triangle ? 1 : 2), operations = size.operations / better;
-    direct.preparation = look.analysis(operations) + factorization(entries, look.operations() * operations, threads);
+    direct.preparation = look.analysis(operations, seen_neighbours(graph)) + factorization(entries, look.operations() * operations, threads);
     direct.step += 0.5 * entries;                       // in blocks of right-hand sides
     direct.is_counted = true;
     return entries * sizeof(T) / 2 < available_memory();
