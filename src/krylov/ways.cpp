@@ -228,14 +228,14 @@ std::vector<Prospect> iterations_for(const Entries<T>& A, const Look<T>& look, b
     const auto gain = [=](double usual) { return is_network ? little : usual; };
     const bool is_whole = !A.triangle, has_diagonal = gaps == 0;
     if (has_diagonal) add(Way::diagonal, 0, is_whole ? 2 : 0.8, 1, never);
-    if (gaps <= A.rows.n / 100 && !is_definite && !is_complex_value<T>)         // may be very good, and is tried in no time
-        add(Way::without_fill, 40 * pass + 2 * look.updates(), 3, gain(is_whole ? 5 : 4), wild_hope);
+    if (gaps <= A.rows.n / 100 && !is_complex_value<T>)         // may be very good, and is tried in no time
+        add(Way::without_fill, 40 * pass + 2 * look.updates(), 3, gain(is_whole || is_definite ? 5 : 4), wild_hope);
     if (is_whole) {
         add(Way::general, (has_one_way_entries(A.rows, {}) ? 300 : 80) * pass, 6, gain(15), never);
         return result;
     }
     const double usual = !has_diagonal ? 20 : gain(is_definite ? 6 : 4);
-    if (is_definite) add(Way::sparse, (is_network ? 9 : 1) * (15 * pass + 2 * look.updates()), 1.8, usual, hope);
+    if (is_definite) add(Way::sparse, (is_network ? 9 : 1) * (15 * pass + look.updates()), 1.8, usual, hope);
     else add(Way::sparse, 100 * pass + 60 * look.updates(), 3.5, usual, wild_hope);
     add(Way::general, last * pass, 5, usual, never);           // it helps few where a sparser one has failed
     return result;
