@@ -7,6 +7,7 @@
 
 #include "krylov/old_factor.h"
 #include "krylov/progress.h"
+#include "krylov/scalar_ldl.h"
 #include "support/problem.h"
 
 namespace vx::test {
@@ -102,6 +103,25 @@ TEST(Krylov, ExpectsSolutionsAsThePaceChanges)
         EXPECT_GE(told, least);
         EXPECT_LE(told, most);
     }
+}
+
+/// Without dropping, a band fills: no exact factor is made where an incomplete one was wanted.
+TEST(Krylov, GivesUpIncompleteFactorsThatFill)
+{
+    constexpr int side = 40, n = side * side;
+    std::vector<int> start{0}, column;
+    std::vector<double> value;
+    for (int i = 0; i < n; ++i) {
+        for (const int j : {i, i + 1, i + side})
+            if (j < n && (j != i + 1 || j % side != 0)) column.push_back(j), value.push_back(j == i ? 4.1 : -1);
+        start.push_back(int(column.size()));
+    }
+    const Entries<double> A{{n, start.data(), column.data(), 0}, n, true, value.data()};
+    const auto factor = [&](double drop) {
+        return ScalarLdl(A, {.drop = drop, .by_row = false, .positive = true, .most_updates = 60.0 * column.size()});
+    };
+    EXPECT_GT(factor(1e-3).entries(), 0);
+    EXPECT_THROW(factor(0), Failure);
 }
 
 } // namespace vx::test

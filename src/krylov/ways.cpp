@@ -128,8 +128,11 @@ constexpr double never = 1e9;
 /// What a look at a matrix tells.
 template <class T> class Look {
 public:
-    explicit Look(const Entries<T>& A) : A_(A), pass_((A.rows.entries() * (A.triangle ? 2.0 : 1.0) * (1 + 3 * share_out_of_reach(A.rows)) + 4.0 * A.rows.n) * (is_complex_value<T> ? 2 : 1))
+    explicit Look(const Entries<T>& A) : A_(A)
     {
+        constexpr double longer = 3;                    // what is out of reach takes
+        const double entries = A.rows.entries() * (A.triangle ? 2.0 : 1.0) * (1 + longer * share_out_of_reach(A.rows));
+        pass_ = (entries + 4.0 * A.rows.n) * (is_complex_value<T> ? 2 : 1);
         if (!A.triangle && has_one_way_entries(A.rows, {})) block_ = separable_blocks(A.rows, {}).of;
     }
 
@@ -208,7 +211,7 @@ public:
 
 private:
     const Entries<T>& A_;
-    const double pass_;
+    double pass_;
     std::vector<int> block_;            // of each equation; empty: one has nearly all
 };
 
@@ -275,7 +278,8 @@ template <class T> double guess(const Look<T>& look, const Outline& outline, int
     if (!is_narrow && outline.is_network) return 400 * look.pass();
     if (!is_narrow && outline.may_be_flat) return 40 * look.pass();
     const double more = std::max(outline.neighbours / 6, 1.0);          // has an order of minimum degree where rows are long
-    return look.analysis(more * outline.operations, outline.neighbours) + factorization(look.entries(outline.operations), look.operations() * outline.operations, threads);
+    return look.analysis(more * outline.operations, outline.neighbours) +
+           factorization(look.entries(outline.operations), look.operations() * outline.operations, threads);
 }
 
 template <class T> Prospect direct_solver(const Look<T>& look, double preparation, bool is_counted)
