@@ -221,7 +221,7 @@ private:
 template <class T>
 std::vector<Prospect> iterations_for(const Entries<T>& A, const Look<T>& look, bool is_definite, int gaps, bool is_network, bool has_cheap_factor)
 {
-    const double pass = look.pass();
+    const double pass = look.pass(), updates = look.updates();
     std::vector<Prospect> result;
     const auto add = [&](Way way, double preparation, double step, double gain, double hope) {
         result.push_back({.way = way, .preparation = preparation, .step = step * pass, .gain = gain, .renewal = preparation, .hope = hope});
@@ -232,14 +232,14 @@ std::vector<Prospect> iterations_for(const Entries<T>& A, const Look<T>& look, b
     const bool is_whole = !A.triangle, has_diagonal = gaps == 0;
     if (has_diagonal) add(Way::diagonal, 0, is_whole ? 2 : 0.8, 1, never);
     if (gaps <= A.rows.n / 100 && !is_complex_value<T>)         // may be very good, and is tried in no time
-        add(Way::without_fill, 40 * pass + 2 * look.updates(), 3, gain(is_whole || is_definite ? 5 : 4), wild_hope);
+        add(Way::without_fill, 40 * pass + 2 * updates, 3, gain(is_whole || is_definite ? 5 : 4), wild_hope);
     if (is_whole) {
         add(Way::general, (has_one_way_entries(A.rows, {}) ? 300 : 80) * pass, 6, gain(15), never);
         return result;
     }
     const double usual = !has_diagonal ? 20 : gain(is_definite ? 6 : 4);
-    if (is_definite) add(Way::sparse, (is_network ? 9 : 1) * (15 * pass + look.updates()), 1.8, usual, hope);
-    else add(Way::sparse, 100 * pass + 60 * look.updates(), 3.5, usual, wild_hope);
+    if (is_definite) add(Way::sparse, (is_network ? 9 : 1) * (15 * pass + updates), 1.8, usual, hope);
+    else add(Way::sparse, 100 * pass + 60 * updates, 3.5, usual, wild_hope);
     add(Way::general, last * pass, 5, usual, never);           // it helps few where a sparser one has failed
     return result;
 }
