@@ -28,9 +28,10 @@ double Ways::left(const Prospect& p, double solutions) const
 /// nothing.
 Prospect* Ways::unknown(double spent, double left)
 {
-    constexpr double half = 2, nothing = 16, far_off = 8;           // guesses are seldom further off
+    constexpr double half = 2, nothing = 16, far_off = 30;          // guesses are seldom further off
+    constexpr double again = 4;                                     // a count that ended early is repeated when it can tell more
     const auto found = std::ranges::find_if(prospects_, [=](const Prospect& p) {
-        const bool may_be_best = !p.has_failed && p.least < left && p.preparation <= far_off * left;
+        const bool may_be_best = !p.has_failed && again * p.least < left && p.preparation <= far_off * left;
         return !p.is_counted && may_be_best && left >= (2 * spent >= p.look ? half : nothing) * p.look;
     });
     return found == prospects_.end() ? nullptr : &*found;
@@ -64,7 +65,7 @@ bool Ways::drop(Way way)
 Prospect& Ways::best_after(Prospect& now, int done, double expected, double others)
 {
     constexpr int few = 6;
-    constexpr double far = 5, near = 2, trial = 16;             // a part of what others take is worth one
+    constexpr double far = 5, near = 2, trial = 32;             // a part of what others take is worth one
     if (done < few || done < 2 * now.taken) return now;
     const double seen = std::min(expected, std::max(far * done, distance_ / now.gain)), rest = 1 + others;
     const double own = (seen - done + others * std::min(expected, near * done)) * now.step;
@@ -133,7 +134,7 @@ public:
         constexpr double longer = 3;                    // what is out of reach takes
         const double entries = A.rows.entries() * (A.triangle ? 2.0 : 1.0) * (1 + longer * share_out_of_reach(A.rows));
         pass_ = (entries + 4.0 * A.rows.n) * (is_complex_value<T> ? 2 : 1);
-        if (!A.triangle && has_one_way_entries(A.rows, {})) block_ = separable_blocks(A.rows, {}).of;
+        if (!A.triangle && has_one_way_entries(A.rows, {})) blocks_ = separable_blocks(A.rows, {});
     }
 
     /// What a step passes.
@@ -143,7 +144,14 @@ public:
     double degree() const { return (A_.triangle ? 2.0 : 1.0) * (A_.rows.entries() - A_.rows.n) / A_.rows.n; }
 
     /// Whether the direct solver solves many equations one after the other.
-    bool has_blocks() const { return !block_.empty(); }
+    bool has_blocks() const { return !blocks_.of.empty(); }
+
+    /// Whether these are small, so that it takes little time.
+    bool has_small_blocks() const
+    {
+        constexpr double few = 100;
+        return has_blocks() && few * *std::ranges::max_element(blocks_.size) <= A_.rows.n;
+    }
 
     /// Without entries between such blocks.
     Pattern neighbours() const
@@ -155,7 +163,7 @@ public:
         for (int v = 0, first = 0; v < graph.n; ++v) {
             const int end = graph.start[v + 1];
             for (int k = std::exchange(first, end); k < end; ++k)
-                if (block_[graph.index[k]] == block_[v]) graph.index[kept++] = graph.index[k];
+                if (blocks_.of[graph.index[k]] == blocks_.of[v]) graph.index[kept++] = graph.index[k];
             graph.start[v + 1] = kept;
         }
         graph.index.resize(kept);
@@ -212,7 +220,7 @@ public:
 private:
     const Entries<T>& A_;
     double pass_;
-    std::vector<int> block_;            // of each equation; empty: one has nearly all
+    DiagonalBlocks blocks_;             // none: one has nearly all equations
 };
 
 /// All but the direct solver. The numbers are measured, on grids, networks, flows, waves and constraints; what is seen of a way soon takes their place.
@@ -300,10 +308,10 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool beg
     const std::vector<double> rest = look.rest_of_rows(pivots);
     const auto strong = std::ranges::count_if(rest, [](double r) { return r <= 0.9; });
     const bool is_easy = has_diagonal && strong >= 0.9 * A.rows.n && !is_small;         // some ten steps are enough, whatever the shape
-    if (is_easy || look.has_blocks()) {                 // a count is quick where there are blocks, so that comes first
+    if (is_easy || look.has_small_blocks()) {
         std::vector<Prospect> ways = iterations_for(A, look, is_definite, gaps, look.has_many_hubs(), false);
-        ways.push_back(direct_solver(look, look.has_blocks() ? 0 : 600 * look.pass(), false));
-        return Ways(std::move(ways), look.has_blocks() ? long_way : begins ? 0 : easy);
+        ways.push_back(direct_solver(look, look.has_small_blocks() ? look.analysis(0, 0) : 600 * look.pass(), look.has_small_blocks()));
+        return Ways(std::move(ways), look.has_small_blocks() ? long_way : begins ? 0 : easy);
     }
 
     const Outline outline = outline_of(look, rest);
