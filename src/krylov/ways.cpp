@@ -328,9 +328,12 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool beg
         for (Prospect& p : ways)
             if (p.way == Way::general) p.preparation = p.renewal = std::max(p.renewal, direct.preparation);
     ways.push_back(direct);
-    // Preparations take longest where neighbours are far from each other; some steps tell whether they are worth it.
+    // Preparations take longest where neighbours are far from each other; some steps tell whether they are worth it. A factor that takes hardly more than
+    // these needs no trial.
+    constexpr double some = 80;
     const bool tries_diagonal = (is_narrow || is_scattered(A)) && begins && has_diagonal;
-    return Ways(std::move(ways), has_quick_factor ? never : tries_diagonal ? 0 : outline.distance, outline.distance);
+    const bool needs_no_trial = has_quick_factor || (tries_diagonal && direct.is_counted && direct.preparation < some * ways.front().step);
+    return Ways(std::move(ways), needs_no_trial ? never : tries_diagonal ? 0 : outline.distance, outline.distance);
 }
 
 template <class T> bool foresee(Prospect& direct, const Entries<T>& A, double worth, int threads)
