@@ -17,10 +17,11 @@ template <class T> Entries<T> numbered(const Matrix& matrix, bool triangle, Spar
     const T* const values = reinterpret_cast<const T*>(matrix.values);
     for (int i = 0; i < rows.n; ++i)
         if (!std::is_sorted(rows.index + rows.first(i), rows.index + rows.end(i))) return own = sorted_copy(rows, triangle, values);
-    own.start.assign(rows.start, rows.start + rows.n + 1);
-    own.column.assign(rows.index, rows.index + rows.entries());
-    for (int& start : own.start) start -= rows.base;
-    for (int& column : own.column) column -= rows.base;
+    const auto from_0 = [base = rows.base](int number) { return number - base; };
+    own.start.resize(rows.n + 1);
+    own.column.resize(rows.entries());
+    std::transform(rows.start, rows.start + rows.n + 1, own.start.begin(), from_0);
+    std::transform(rows.index, rows.index + rows.entries(), own.column.begin(), from_0);
     return {own, rows.n, triangle, values};
 }
 

@@ -150,7 +150,7 @@ template <class T> void MultilevelLdl::build(precon& M, const Entries<T>& A)
         log::status(" =================================================");
         if (!levels) exact = std::make_unique<ExactFactor<T>>(A, rules.threads, true);
         std::int64_t count = exact ? exact->entries() : first.filled;
-        if (count == 0 && rules.near) count = std::int64_t(foresee_factor(adjacency_of_triangle(A.rows), rules.threads).entries);
+        if (count == 0 && rules.near) count = foresee_entries(adjacency_of_triangle(A.rows), rules.threads);
         if (count == 0) count = ExactFactor<T>(A, rules.threads, true).entries();
         M.iparam[entries] = clamped(count);
         log_level(0, n, count, n, A.rows.entries());

@@ -139,15 +139,18 @@ template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, bo
     return result;
 }
 
-FactorSize foresee_factor(const Pattern& graph, int threads, double most_operations)
+std::int64_t foresee_entries(const Pattern& graph, int threads)
 {
-    constexpr double infinite = std::numeric_limits<double>::infinity();
     const Groups pairs = pairs_of(any_partners(graph));
-    const double most = most_operations / 8;            // each vertex stands for two
-    const Ordering found = order(quotient(graph, pairs), {}, {.method = Plan::Method::amd, .most_operations = most});
-    if (found.operations > most) return {infinite, infinite};
-    const Evaluation factor = evaluate(graph, expanded(found, pairs).perm, threads);
-    return {double(entries_of(factor)), factor.operations()};
+    return entries_of(evaluate(graph, expanded(order(quotient(graph, pairs), {}, {.method = Plan::Method::amd}), pairs).perm, threads));
+}
+
+double foresee_operations(const Pattern& graph, double most)
+{
+    constexpr double each = 8;                          // a vertex stands for two
+    const Groups pairs = pairs_of(any_partners(graph));
+    const Ordering found = order(quotient(graph, pairs), {}, {.method = Plan::Method::amd, .most_operations = most / each});
+    return found.operations > most / each ? std::numeric_limits<double>::infinity() : each * found.operations;
 }
 
 template <class T> bool fills_diagonal(const Entries<T>& A)

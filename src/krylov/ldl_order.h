@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <limits>
 #include <vector>
 
 #include "sparse/entries.h"
@@ -22,10 +21,10 @@ struct LevelRows {
 /// In which order a level eliminates the rows of A, which is an upper triangle. near: on grids in space neighbours stay together.
 template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, bool near, int threads);
 
-/// What an exact factor of a symmetric matrix has, in an order that avoids most fill and is found quickly. Infinite where it takes more than so many
-/// operations: that is found out in less time.
-struct FactorSize { double entries, operations; };
-FactorSize foresee_factor(const Pattern& graph, int threads, double most_operations = std::numeric_limits<double>::infinity());
+// Of an exact factor of a symmetric matrix, in an order that avoids most fill and is found quickly.
+std::int64_t foresee_entries(const Pattern& graph, int threads);
+/// Nearly: nobody looks at the factor's structure. Infinite where there are more than `most`, which is found out in less time.
+double foresee_operations(const Pattern& graph, double most);
 
 /// Whether hardly any row of A, an upper triangle, needs a partner: most without a diagonal entry have a neighbour that makes up for it. That has an
 /// entry of its own and a lower degree, so that it is eliminated before.

@@ -23,9 +23,9 @@ Shape shape_of(const Pattern& graph)
         if (is_hub(graph, v)) open[v] = 0, ++result.hubs;
     for (int v = 0; v < graph.n && result.size <= graph.n / 2; ++v) {
         if (!open[v]) continue;
-        int root = v;
-        const int levels = find_far_root({graph, open.data()}, root, level_start.data(), found.data()), size = level_start[levels];
-        if (size > result.size) result.size = size, result.levels = levels;
+        const OpenGraph part{graph, open.data()};
+        const int size = level_start[find_levels(part, v, level_start.data(), found.data())];
+        if (size > result.size) result.size = size, result.levels = find_levels(part, found[size - 1], level_start.data(), found.data());
         for (int k = 0; k < size; ++k) open[found[k]] = 0;
     }
     return result;
