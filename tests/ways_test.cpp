@@ -25,6 +25,18 @@ std::pair<int, Way> leaves(Ways ways, double expected, int others)
     return {0, first.way};
 }
 
+/// Unsymmetric, with entries of -1 so far from the diagonal, and none between groups of `size` equations but above them.
+Sparse<double> band(int n, double diagonal, const std::vector<int>& offsets, int size)
+{
+    Sparse<double> A{.columns = n};
+    for (int i = 0; i < n; ++i) {
+        for (const int offset : offsets)
+            if (const int j = i + offset; j >= i / size * size && j < n) A.column.push_back(j), A.value.push_back(offset == 0 ? diagonal : -1);
+        end_row(A);
+    }
+    return A;
+}
+
 } // namespace
 
 TEST(Ways, NoneCostsMoreThanWhatOthersWouldStillNeed)
@@ -88,4 +100,29 @@ TEST(Ways, FindOutWhatTheyDontKnowOnceThatIsWorthIt)
     }
     Ways own = ways();
     EXPECT_EQ(own.best_after(own.best(1), 20, 50, 99).way, Way::direct) << "many right-hand sides";
+}
+
+TEST(Ways, CountAgainOnlyToLearnMore)
+{
+    for (const auto& [expected, looks] : {std::pair{1500., false}, {10000., true}}) {
+        Ways ways({{.way = Way::diagonal, .step = 1},
+                   {.way = Way::direct, .preparation = 20000, .look = 100, .least = 500, .is_counted = false}});
+        EXPECT_EQ(ways.best_after(ways.best(1), 1000, expected, 0).way, looks ? Way::direct : Way::diagonal) << expected;
+    }
+}
+
+TEST(Ways, FactorsThatCertainlyTakeLittleNeedNoTrial)
+{
+    constexpr int n = 60000;
+    const struct { const char* name; Sparse<double> A; bool directly; } cases[] = {
+        {"small blocks that depend on others", band(n, 4, {-2, -1, 0, 1, 2, 300}, 6), true},
+        {"a narrow band", band(n, 4, {-2, -1, 0, 1, 2}, n), true},
+        {"a grid in space", band(n, 7, {-1600, -40, -1, 0, 1, 40, 1600}, n), false},
+    };
+    for (const auto& [name, A, directly] : cases) {
+        SCOPED_TRACE(name);
+        Ways ways = ways_for<double>(A, false, true, 1);
+        const Prospect& way = ways.best(1);
+        EXPECT_EQ(way.way == Way::direct && way.is_counted, directly);
+    }
 }
