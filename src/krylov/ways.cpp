@@ -28,7 +28,7 @@ double Ways::left(const Prospect& p, double solutions) const
 /// nothing.
 Prospect* Ways::unknown(double spent, double left)
 {
-    constexpr double half = 2, nothing = 16, far_off = 30;          // guesses are seldom further off
+    constexpr double half = 2, nothing = 16, far_off = 8;           // guesses are seldom further off
     constexpr double again = 4;                                     // a count that ended early is repeated when it can tell more
     const auto found = std::ranges::find_if(prospects_, [=](const Prospect& p) {
         const bool may_be_best = !p.has_failed && again * p.least < left && p.preparation <= far_off * left;
