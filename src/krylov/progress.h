@@ -204,16 +204,16 @@ public:
     }
 
 private:
-    /// As many as are left at the pace of the second half of the steps: most methods get slower. Residuals that go up and down, and a short rest on the
-    /// way, are no reason to expect more than a few times as many as at the average pace.
+    /// The digits that are left take as long as in the second half of the steps: most methods get slower. Residuals that go up and down, and a short rest
+    /// on the way, are no reason to expect more than a few times the average.
     double expected_steps() const
     {
         constexpr double few = 3, never = 1e9;
-        const double steps = double(digits_.size()), digits = digits_.back(), wanted = -std::log(options_.tolerance);
+        const double steps = double(digits_.size()), digits = digits_.back(), left = std::max(-std::log(options_.tolerance) - digits, 0.0);
         if (digits <= 0) return never;
         const std::size_t half = digits_.size() / 2;
         const double late = half > 0 ? (digits - digits_[half - 1]) / (steps - half) : digits;
-        return std::clamp(steps + (wanted - digits) / late, steps, std::max(steps, few * steps * wanted / digits));
+        return steps + std::min(few * left * steps / digits, left / late);
     }
 
     /// Than x, after all: measures may have misled the method.

@@ -24,7 +24,7 @@ double Ways::left(const Prospect& p, double solutions) const
     return p.preparation + solutions * steps * p.step;
 }
 
-/// One that may take far less than it seems, when it is time to find out: that may take half of what is left and twice what was spent, or next to
+/// One that may take far less than it seems, when it is time to find out: that may take half of what is left and four times what was spent, or next to
 /// nothing.
 Prospect* Ways::unknown(double spent, double left)
 {
@@ -32,7 +32,7 @@ Prospect* Ways::unknown(double spent, double left)
     constexpr double again = 4;                                     // a count that ended early is repeated when it can tell more
     const auto found = std::ranges::find_if(prospects_, [=](const Prospect& p) {
         const bool may_be_best = !p.has_failed && again * p.least < left && p.preparation <= far_off * left;
-        return !p.is_counted && may_be_best && left >= (2 * spent >= p.look ? half : nothing) * p.look;
+        return !p.is_counted && may_be_best && left >= (4 * spent >= p.look ? half : nothing) * p.look;
     });
     return found == prospects_.end() ? nullptr : &*found;
 }
@@ -76,6 +76,8 @@ Prospect& Ways::best_after(Prospect& now, int done, double expected, double othe
     now.steps = expected;
     now.doubt = 1;
     difficulty_ = expected * now.gain;
+    if (now.way != Way::diagonal)
+        for (Prospect& p : prospects_) p.hope = std::max(p.hope, expected);     // other incomplete factors won't do wonders
     Prospect& best = this->best(rest);
     const double other = left(best, rest), spent = done * now.step;
     worth_ = own;
@@ -246,7 +248,8 @@ std::vector<Prospect> iterations_for(const Entries<T>& A, const Look<T>& look, b
         return result;
     }
     const double usual = !has_diagonal ? 20 : gain(is_definite ? 6 : 4);
-    if (is_definite) add(Way::sparse, (is_network ? 9 : 1) * (15 * pass + updates), 1.8, usual, hope);
+    constexpr double most = 60;                                // passes, until a factor is given up that fills
+    if (is_definite) add(Way::sparse, std::min((is_network ? 9 : 1) * (15 * pass + updates), most * pass), 1.8, usual, hope);
     else add(Way::sparse, 100 * pass + 60 * updates, 3.5, usual, wild_hope);
     add(Way::general, last * pass, 5, usual, never);           // it helps few where a sparser one has failed
     return result;
