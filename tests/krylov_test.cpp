@@ -81,11 +81,11 @@ TEST(Krylov, SolvesAGridWithItsDiagonal)
 }
 
 /// A few hundred unknowns away from a source, nothing happens for some time; where rounding errors or constraints disturb a method, it gets slower, and is
-/// expected to go on like that, but not with less than a third of its average pace.
+/// expected to go on like that, but what is left not to take more than three times as long as on average.
 TEST(Krylov, ExpectsSolutionsAsThePaceChanges)
 {
     constexpr int steps = 40;
-    const struct { double first, second, least, most; } cases[] = {{1, 0.5, 58, 62}, {0.5, 0.5, 38, 42}, {0.5, 0.99, 230, 240}};
+    const struct { double first, second, least, most; } cases[] = {{1, 0.5, 58, 62}, {0.5, 0.5, 38, 42}, {0.5, 0.99, 150, 160}};
     for (const auto& [first, second, least, most] : cases) {
         SCOPED_TRACE(testing::Message() << first << " " << second);
         double told = 0;

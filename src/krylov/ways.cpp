@@ -349,9 +349,9 @@ template <class T> bool foresee(Prospect& direct, const Entries<T>& A, double wo
 {
     constexpr double better = 3;                        // a dissection of a large graph has so many times less operations
     const Look<T> look(A);
-    const double most = 2 * worth;
+    const double most = 2 * worth, rate = better / factorization(0, look.operations(), threads);
     const Pattern graph = look.neighbours();
-    const double operations = foresee_operations(graph, better * most / factorization(0, look.operations(), threads)) / better;
+    const double operations = foresee_operations(graph, rate * worth / 2, rate * most, threads) / better;
     if (!std::isfinite(operations)) {
         direct.least = most;
         direct.preparation = std::max(direct.preparation, most);
