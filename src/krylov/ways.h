@@ -72,8 +72,8 @@ private:
 /// diagonal can be tried.
 template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool begins, int threads);
 
-/// Finds out what the direct solver would take: the entries of its columns can be counted without their structure. Ends early when that is more than it
-/// is worth. False: there is no memory for them.
+/// Finds out what the direct solver would take, with an order that is found quickly. Ends early when that is more than it is worth. False: there is no
+/// memory for its factor.
 template <class T> bool foresee(Prospect& direct, const Entries<T>& A, double worth, int threads);
 
 /// What the direct solver takes for a factor, once it is analysed.
