@@ -28,7 +28,8 @@ std::pair<int, Way> leaves(Ways ways, double expected, int others)
 /// Unsymmetric, with entries of -1 so far from the diagonal, and none between groups of `size` equations but above them.
 Sparse<double> band(int n, double diagonal, const std::vector<int>& offsets, int size)
 {
-    Sparse<double> A{.columns = n};
+    Sparse<double> A;
+    A.columns = n;
     for (int i = 0; i < n; ++i) {
         for (const int offset : offsets)
             if (const int j = i + offset; j >= i / size * size && j < n) A.column.push_back(j), A.value.push_back(offset == 0 ? diagonal : -1);
