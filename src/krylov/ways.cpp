@@ -242,7 +242,7 @@ std::vector<Prospect> iterations_for(const Entries<T>& A, const Look<T>& look, b
     const bool is_whole = !A.triangle, has_diagonal = gaps == 0;
     if (has_diagonal) add(Way::diagonal, 0, is_whole ? 2 : 0.8, 1, never);
     if (gaps <= A.rows.n / 100 && !is_complex_value<T>)         // may be very good, and is tried in no time
-        add(Way::without_fill, 40 * pass + 2 * updates, 3, gain(is_whole || is_definite ? 5 : 4), wild_hope);
+        add(Way::without_fill, 40 * pass + 2 * updates, 3, gain(is_whole || is_definite ? 5 : 4), is_whole ? std::min(wild_hope, 100.) : wild_hope);
     if (is_whole) {
         add(Way::general, (has_one_way_entries(A.rows, {}) ? 300 : 80) * pass, 6, gain(15), never);
         return result;
@@ -331,17 +331,17 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool beg
 
     // A factor that takes no time is made: it solves whatever comes, and tells more about the matrix.
     const bool has_quick_factor = is_small && (direct.is_counted || foresee(direct, A, instant, threads)) && direct.preparation < instant;
-    if (has_quick_factor) direct.preparation = direct.look = 0;
     std::vector<Prospect> ways = iterations_for(A, look, is_definite, gaps, outline.is_network || outline.may_be_flat, is_narrow || has_quick_factor);
     if (is_narrow && !A.triangle)                       // an incomplete factor is exact there, and takes no less
         for (Prospect& p : ways)
             if (p.way == Way::general) p.preparation = p.renewal = std::max(p.renewal, direct.preparation);
-    ways.push_back(direct);
     // Preparations take longest where neighbours are far from each other; some steps tell whether they are worth it. A factor that takes hardly more than
     // these needs no trial.
     constexpr double some = 80;
     const bool tries_diagonal = (is_narrow || is_scattered(A)) && begins && has_diagonal;
     const bool needs_no_trial = has_quick_factor || (tries_diagonal && direct.is_counted && direct.preparation < some * ways.front().step);
+    if (needs_no_trial) direct.preparation = direct.look = 0;
+    ways.push_back(direct);
     return Ways(std::move(ways), needs_no_trial ? never : tries_diagonal ? 0 : outline.distance, outline.distance);
 }
 
