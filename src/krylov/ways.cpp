@@ -105,6 +105,7 @@ void Ways::renew(bool keeps)
 {
     for (Prospect& p : prospects_) {
         p.taken = 0;
+        p.hope = Prospect().hope;                               // nobody leaves for that what has helped
         if (!p.is_ready) continue;
         p.is_ready = p.is_old = keeps && p.way != Way::direct;
         if (!p.is_ready) p.preparation = p.renewal;
