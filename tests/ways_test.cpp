@@ -112,18 +112,20 @@ TEST(Ways, CountAgainOnlyToLearnMore)
     }
 }
 
-TEST(Ways, FactorsThatCertainlyTakeLittleNeedNoTrial)
+TEST(Ways, FirstChoicesFollowTheMatrix)
 {
     constexpr int n = 60000;
-    const struct { const char* name; Sparse<double> A; bool directly; } cases[] = {
-        {"small blocks that depend on others", band(n, 4, {-2, -1, 0, 1, 2, 300}, 6), true},
-        {"a narrow band", band(n, 4, {-2, -1, 0, 1, 2}, n), true},
-        {"a grid in space", band(n, 7, {-1600, -40, -1, 0, 1, 40, 1600}, n), false},
+    const struct { const char* name; Sparse<double> A; Way first; } cases[] = {
+        {"small blocks that depend on others", band(n, 4, {-2, -1, 0, 1, 2, 300}, 6), Way::direct},
+        {"a narrow band", band(n, 4, {-2, -1, 0, 1, 2}, n), Way::direct},
+        {"a short step in time", band(n, 4.3, {-2, -1, 0, 1, 2}, n), Way::without_fill},
+        {"a grid in space with a strong diagonal", band(n, 7, {-1600, -40, -1, 0, 1, 40, 1600}, n), Way::diagonal},
     };
-    for (const auto& [name, A, directly] : cases) {
+    for (const auto& [name, A, first] : cases) {
         SCOPED_TRACE(name);
         Ways ways = ways_for<double>(A, false, true, 1);
         const Prospect& way = ways.best(1);
-        EXPECT_EQ(way.way == Way::direct && way.is_counted, directly);
+        EXPECT_EQ(way.way, first);
+        EXPECT_TRUE(way.is_counted);
     }
 }

@@ -299,6 +299,13 @@ template <class T> Prospect direct_solver(const Look<T>& look, double preparatio
     return {.way = Way::direct, .preparation = preparation, .step = 8 * look.pass(), .gain = never, .look = look.count(), .is_counted = is_counted};
 }
 
+/// Whether the diagonal slightly outweighs the rest, as after short steps in time.
+bool is_damped(const std::vector<double>& rest)
+{
+    const double average = std::accumulate(rest.begin(), rest.end(), 0.) / double(rest.size());
+    return average < 0.995 && std::ranges::count_if(rest, [](double r) { return r > 1.15; }) < 0.1 * double(rest.size());
+}
+
 } // namespace
 
 template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool begins, int threads)
@@ -341,7 +348,10 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool beg
     constexpr double some = 80;
     const bool tries_diagonal = (is_narrow || is_scattered(A)) && begins && has_diagonal;
     const bool needs_no_trial = has_quick_factor || (tries_diagonal && direct.is_counted && direct.preparation < some * ways.front().step);
-    if (needs_no_trial) direct.preparation = direct.look = 0;
+    if (needs_no_trial && !has_quick_factor && !A.triangle && is_damped(rest)) {
+        for (Prospect& p : ways)
+            if (p.way == Way::without_fill) p.hope = 5;             // next to exact in a narrow matrix
+    } else if (needs_no_trial) direct.preparation = direct.look = 0;
     ways.push_back(direct);
     return Ways(std::move(ways), needs_no_trial ? never : tries_diagonal ? 0 : outline.distance, outline.distance);
 }
