@@ -29,14 +29,15 @@ double share_out_of_reach(const Rows& rows)
     return double(far) / std::max<std::int64_t>(entries, 1);
 }
 
-template <class T> bool is_scattered(const Entries<T>& A)
+namespace {
+
+/// Between neighbours, as a part of all rows.
+template <class T> double average_distance(const Entries<T>& A)
 {
     double sum = 0;
     A.each([&](int i, int j, T) { sum += std::abs(i - j); });
-    return sum > 0.05 * A.rows.n * A.rows.entries();
+    return sum / A.rows.n / A.rows.entries();
 }
-
-namespace {
 
 std::vector<int> positions(const std::vector<int>& order)
 {
@@ -47,11 +48,14 @@ std::vector<int> positions(const std::vector<int>& order)
 
 } // namespace
 
+template <class T> bool is_scattered(const Entries<T>& A) { return average_distance(A) > 0.05; }
+
 /// All searches are slow in such a matrix, but a first one can help the others.
 void Scattered::set(const Entries<double>& A)
 {
     if (is_empty()) {
-        if (!is_scattered(A)) return;
+        constexpr double far = 0.1;             // nearer ones gain less than the order takes
+        if (average_distance(A) <= far) return;
         const Pattern given = adjacency_of_triangle(A.rows);
         const std::vector<int> order = order_by_search(given);
         position_ = positions(order);
