@@ -76,8 +76,6 @@ Prospect& Ways::best_after(Prospect& now, int done, double expected, double othe
     now.steps = expected;
     now.doubt = 1;
     difficulty_ = expected * now.gain;
-    if (now.way != Way::diagonal)
-        for (Prospect& p : prospects_) p.hope = std::max(p.hope, expected);     // other incomplete factors won't do wonders
     Prospect& best = this->best(rest);
     const double other = left(best, rest), spent = done * now.step;
     worth_ = own;
@@ -249,8 +247,7 @@ std::vector<Prospect> iterations_for(const Entries<T>& A, const Look<T>& look, b
         return result;
     }
     const double usual = !has_diagonal ? 20 : gain(is_definite ? 6 : 4);
-    constexpr double most = 60;                                // passes, until a factor is given up that fills
-    if (is_definite) add(Way::sparse, std::min((is_network ? 9 : 1) * (15 * pass + updates), most * pass), 1.8, usual, hope);
+    if (is_definite) add(Way::sparse, (is_network ? 9 : 1) * (15 * pass + updates), 1.8, usual, hope);
     else add(Way::sparse, 100 * pass + 60 * updates, 3.5, usual, wild_hope);
     add(Way::general, last * pass, 5, usual, never);           // it helps few where a sparser one has failed
     return result;
