@@ -247,7 +247,8 @@ std::vector<Prospect> iterations_for(const Entries<T>& A, const Look<T>& look, b
         return result;
     }
     const double usual = !has_diagonal ? 20 : gain(is_definite ? 6 : 4);
-    if (is_definite) add(Way::sparse, (is_network ? 9 : 1) * (15 * pass + updates), 1.8, usual, hope);
+    const double filled = !is_network ? 1 : updates > 30 * pass ? 9 : 3;       // times more; worst where rows are long
+    if (is_definite) add(Way::sparse, filled * (15 * pass + updates), 1.8, usual, hope);
     else add(Way::sparse, 100 * pass + 60 * updates, 3.5, usual, wild_hope);
     add(Way::general, last * pass, 5, usual, never);           // it helps few where a sparser one has failed
     return result;
