@@ -38,6 +38,27 @@ double largest_difference(const std::vector<double>& x, const std::vector<double
     return most;
 }
 
+/// ‖b - A x‖ / ‖b‖ without rounding errors.
+double exact_residual(const Problem& p, const std::vector<double>& x, const std::vector<double>& b)
+{
+    using Exact = std::complex<__float128>;
+    const auto value = [parts = p.parts()](const std::vector<double>& all, int i) {
+        return parts == 2 ? Exact(all[2 * i], all[2 * i + 1]) : Exact(all[i]);
+    };
+    std::vector<Exact> r(p.n);
+    __float128 left = 0, size = 0;
+    for (int i = 0; i < p.n; ++i) r[i] = value(b, i);
+    for (const Exact& part : r) size += std::norm(part);
+    for (int i = 0; i < p.n; ++i)
+        for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) {
+            const int j = p.ja[k] - 1;
+            r[i] -= value(p.a, k) * value(x, j);
+            if (p.is_triangle() && i != j) r[j] -= value(p.a, k) * value(x, i);
+        }
+    for (const Exact& part : r) left += std::norm(part);
+    return std::sqrt(double(left / size));
+}
+
 /// [G Bᵀ; B 0] with the grid G and rows of B that hold +1 and -1, zeros stored.
 Problem saddle_point(int side)
 {
@@ -615,30 +636,32 @@ TEST(IterativeMode, HugeGuessesAreNoSolutionsOfSingularSystems)
     EXPECT_LT(Solver(-2, 1, true).call(13, p, b, x), 0);
 }
 
+/// The terms of A x are up to 1e14 times as large as b. Many of these systems have solutions all the same, when their entries are rounded with care.
 TEST(IterativeMode, ResidualsOfHugeSolutionsAreExact)
 {
-    int solved = 0;
-    for (int k = 1; k < 300; ++k) {
-        const double u[] = {std::sin(k), std::cos(k), std::sin(k * k)}, tiny = 3e-12;
-        std::vector<Complex> a;                                     // nearly u uᵀ
-        for (int i = 0; i < 9; ++i) a.push_back(u[i / 3] * u[i % 3] + (i == 0 ? tiny : i == 8 ? tiny * (1 + k % 7) : 0));
-        Problem p = dense(-2, 3, a);
-        std::vector<double> b{1, u[0], u[1]}, x;
-        Solver s(-2, 1, true);
-        const int error = s.call(13, p, b, x);
-        long double left = 0, size = 0;
-        for (int i = 0; i < 3; ++i) {
-            long double r = b[i];
-            for (int j = 0; j < 3; ++j) r -= a[3 * i + j].real() * (long double)x[j];
-            left += r * r;
-            size += b[i] * b[i];
+    const struct { int type, solved; } cases[] = {{-2, 100}, {6, 1}, {11, 100}};
+    for (const auto& [type, least] : cases) {
+        int solved = 0;
+        for (int k = 1; k < 300; ++k) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", k " << k);
+            const Complex u[] = {std::sin(k), {std::cos(k), type == 6 ? 0.1 : 0}, std::sin(k * k)};
+            const double tiny = 3e-12;
+            std::vector<Complex> a;                                 // nearly u uᵀ, or u vᵀ with the same values in another order
+            for (int i = 0; i < 9; ++i)
+                a.push_back(u[i / 3] * u[(i + (type == 11)) % 3] + (i == 0 ? tiny : i == 8 ? tiny * (1 + k % 7) : 0));
+            Problem p = dense(type, 3, a);
+            std::vector<double> b, x;
+            for (const Complex value : {Complex(1), u[0], u[1]})
+                for (int part = 0; part < p.parts(); ++part) b.push_back(part == 0 ? value.real() : value.imag());
+            Solver s(type, 1, true);
+            const int error = s.call(13, p, b, x);
+            const double residual = exact_residual(p, x, b);
+            EXPECT_NEAR(s.dparm(34), residual, 1e-3 * residual + 1e-9);
+            EXPECT_LT(residual, error == 0 ? 1.001e-6 : 0.002);
+            solved += error == 0;
         }
-        const double residual = double(std::sqrt(left / size));
-        EXPECT_NEAR(s.dparm(34), residual, 1e-3 * residual + 1e-7) << k;
-        EXPECT_LT(residual, error == 0 ? 1.001e-6 : 0.01) << k;
-        solved += error == 0;
+        EXPECT_GE(solved, least) << type;
     }
-    EXPECT_GT(solved, 0);
 }
 
 TEST(IterativeMode, UnsymmetricSystemsWithTheDefaults)

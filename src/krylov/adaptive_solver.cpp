@@ -47,21 +47,20 @@ template <class T, class Solve>
 void refine(const CallersSystem<T>& A, double tolerance, std::span<const T> b, std::span<T> x, IterativeSolver::Column& column, Solve&& solve)
 {
     constexpr int most = 4;
-    std::vector<T> rest, change, better;
+    std::vector<T> change, better;
     for (int round = 0; round < most; ++round) {
         const bool is_small = column.residual <= tolerance;
         if (is_small && !(column.backward > A.off && A.hides_errors(x, b, tolerance))) return;
-        rest.resize(b.size());
-        find_residual<T>(A, x, b, rest);
+        const std::vector<T> rest = A.difference(x, b);
         change.assign(b.size(), T());
         const int steps = solve(is_small ? tolerance : tolerance / column.residual / 2, std::span<const T>(rest), std::span<T>(change));
         if (steps < 0) return;
         column.steps += steps;
         better.resize(b.size());
         for (std::size_t i = 0; i < x.size(); ++i) better[i] = x[i] + change[i];
-        double backward = 0;
-        const double residual = A.residual(better, b, &backward);
-        if (residual > tolerance && !(residual < column.residual)) return;
+        double backward = 0, residual = A.residual(better, b, &backward);
+        if (residual > tolerance && A.balance_roundings(better, b)) residual = A.residual(better, b, &backward);
+        if (!(residual <= tolerance || residual < column.residual)) return;
         std::ranges::copy(better, x.begin());
         column.residual = residual;
         column.backward = backward;

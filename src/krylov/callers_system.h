@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "krylov/methods.h"
+#include "sparse/huge_solutions.h"
 #include "sparse/product.h"
 
 namespace vx {
@@ -33,20 +34,31 @@ template <class T> struct CallersSystem : Operator<T> {
     /// ‖b - A x‖ / ‖b‖, or ‖b - A x‖ for b = 0. backward: null or gets the largest error of an equation in relation to its terms.
     double residual(std::span<const T> x, std::span<const T> b, double* backward = nullptr) const
     {
-        const double size = norm(b);
-        if (std::ranges::all_of(x, [](T value) { return value == T(0); })) return size == 0 ? 0 : size / size;     // NaN for such a b
-        const auto& [r, sizes, fit] = compare(x, b);
-        if (backward) *backward = fit.backward;
-        const double terms = size > 0 ? norm(sizes) / size : 0;
-        if (terms > 1e18) return std::numeric_limits<double>::infinity();       // nothing is left of b beside such an x
-        const bool doubtful = terms > 1e8;                               // a huge x may lack more than such a difference tells
-        return (doubtful ? exact_difference(x, b) : norm(r)) / (size == 0 ? 1 : size);
+        if (std::ranges::all_of(x, [](T value) { return value == T(0); })) {
+            const double size = norm(b);
+            return size == 0 ? 0 : size / size;                         // NaN for such a b
+        }
+        const Comparison& found = compare(x, b);
+        if (backward) *backward = found.fit.backward;
+        if (found.terms > hopeless) return std::numeric_limits<double>::infinity();
+        return norm(found.r) / (found.size == 0 ? 1 : found.size);
+    }
+
+    /// b - A x, as exact as the residual.
+    std::vector<T> difference(std::span<const T> x, std::span<const T> b) const { return compare(x, b).r; }
+
+    /// Reduces the residual if x is so huge that the rounding of its entries shows there. False: it isn't.
+    bool balance_roundings(std::span<T> x, std::span<const T> b) const
+    {
+        if (!is_huge(compare(x, b))) return false;
+        vx::balance_roundings<T>(entries(), x, comparison_.r);
+        return true;
     }
 
     /// Whether equations are off that a residual of `tolerance` doesn't show, since that of the largest right-hand side is in units so much larger.
     bool hides_errors(std::span<const T> x, std::span<const T> b, double tolerance) const
     {
-        const auto& [r, sizes, fit] = compare(x, b);
+        const Comparison& found = compare(x, b);
         std::vector<double> units(b.size());
         entries().each([&](int i, int column, T value) {
             const int j = column - matrix_.rows.base;
@@ -56,7 +68,7 @@ template <class T> struct CallersSystem : Operator<T> {
         const auto smaller = [](T x, T y) { return std::abs(x) < std::abs(y); };
         const double visible = tolerance * units[std::ranges::max_element(b, smaller) - b.begin()];
         for (std::size_t i = 0; i < b.size(); ++i)
-            if (std::abs(r[i]) > off * sizes[i] && units[i] < visible) return true;
+            if (std::abs(found.r[i]) > off * found.sizes[i] && units[i] < visible) return true;
         return false;
     }
 
@@ -69,7 +81,12 @@ private:
         std::vector<T> r;                   // b - A x
         std::vector<double> sizes;          // |b| + |A| |x|
         Fit fit;
+        double size;                        // ‖b‖
+        double terms;                       // ‖sizes‖ / ‖b‖; 0 for b = 0
     };
+
+    static constexpr double hopeless = 1e18;                            // nothing is left of b beside such terms
+    static bool is_huge(const Comparison& found) { return found.terms > 1e8 && found.terms <= hopeless; }
 
     /// Holds until the next one.
     const Comparison& compare(std::span<const T> x, std::span<const T> b) const
@@ -78,6 +95,9 @@ private:
         comparison_.sizes.resize(b.size());
         plain_.residual(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<const double*>(b.data()),
                         reinterpret_cast<double*>(comparison_.r.data()), &comparison_.fit, comparison_.sizes.data());
+        comparison_.size = norm(b);
+        comparison_.terms = comparison_.size > 0 ? norm(comparison_.sizes) / comparison_.size : 0;
+        if (is_huge(comparison_)) find_exact_residual<T>(entries(), x, b, comparison_.r);
         return comparison_;
     }
 
@@ -88,21 +108,6 @@ private:
         return [&product](std::span<const T> x, std::span<T> y) {
             product.multiply(1, reinterpret_cast<const double*>(x.data()), reinterpret_cast<double*>(y.data()));
         };
-    }
-
-    double exact_difference(std::span<const T> x, std::span<const T> b) const
-    {
-        using Long = std::conditional_t<is_complex_value<T>, std::complex<long double>, long double>;
-        const Entries<T> A = entries();
-        std::vector<Long> r(b.begin(), b.end());
-        A.each([&](int i, int column, T value) {
-            const int j = column - A.rows.base;
-            r[i] -= Long(value) * Long(x[j]);
-            if (A.triangle && i != j) r[j] -= Long(value) * Long(x[i]);
-        });
-        long double square = 0;
-        for (const Long value : r) square += std::norm(value);
-        return double(std::sqrt(square));
     }
 
     Matrix matrix_;
