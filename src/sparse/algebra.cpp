@@ -308,9 +308,11 @@ template <class T> int constraints(const Entries<T>& A)
 template <class T> std::vector<T> diagonal(const Entries<T>& A)
 {
     std::vector<T> result(A.rows.n);
-    A.each([&](int i, int j, T value) {
-        if (i == j) result[i] = value;
-    });
+    const int* const column = A.rows.index;
+    for (int i = 0; i < A.rows.n; ++i) {
+        const int first = A.rows.first(i), next = int(std::upper_bound(column + first, column + A.rows.end(i), i) - column);
+        if (next > first && column[next - 1] == i) result[i] = A.values[next - 1];
+    }
     return result;
 }
 
