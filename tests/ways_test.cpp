@@ -70,6 +70,24 @@ TEST(Ways, RememberWhatWasSeenAndWhatFailed)
     EXPECT_EQ(ways.best(1).way, Way::direct);
 }
 
+/// They may be far better than they seem, and nothing else would tell.
+TEST(Ways, TryOthersWhereManySolutionsAreToCome)
+{
+    const Prospect incomplete{.way = Way::sparse, .preparation = 100, .step = 2, .gain = 1.5}, direct{.way = Way::direct, .preparation = 9000, .look = 100};
+    for (const Prospect& other : {incomplete, direct}) {
+        Ways ways({{.way = Way::diagonal, .step = 1}, other});
+        EXPECT_EQ(ways.best(20).way, Way::diagonal) << "nobody knows whether that isn't enough";
+        ways.see(ways.best(20), 300);
+        EXPECT_EQ(ways.best(2).way, Way::diagonal);
+        Prospect& next = ways.best(19);
+        ASSERT_EQ(next.way, other.way);
+        next.preparation = 20000;                               // and it turns out to take longer
+        next.steps = 300;
+        next.look = 0;
+        EXPECT_EQ(ways.best(19).way, Way::diagonal) << "nobody tries twice";
+    }
+}
+
 TEST(Ways, OldPreparationsServeWhileNewOnesTakeLonger)
 {
     Ways ways({{.way = Way::sparse, .step = 1, .renewal = 100}, {.way = Way::direct, .preparation = 1e6}});

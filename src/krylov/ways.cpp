@@ -37,7 +37,26 @@ Prospect* Ways::unknown(double spent, double left)
     return found == prospects_.end() ? nullptr : &*found;
 }
 
-Prospect& Ways::best(double solutions)
+/// One that nobody has tried, when many solutions are still to come: finding out about it costs next to nothing beside them.
+Prospect* Ways::untried(const Prospect& now, double solutions)
+{
+    constexpr double many = 3, little = 0.1, better = 4, few = 6;       // guesses are often that far off; the last ones are steps of a trial
+    if (now.taken == 0 || solutions < many) return nullptr;
+    const double all = left(now, solutions);
+    Prospect* result = nullptr;
+    double least = all / 2;
+    for (Prospect& p : prospects_) {
+        const bool is_direct = p.way == Way::direct;
+        if (&p == &now || p.has_failed || p.steps > 0 || (is_direct && p.look == 0)) continue;
+        const double trial = now.renewal + (is_direct ? 2 * p.look : p.preparation + few * p.step);
+        const double known = is_direct ? 0 : p.preparation, may_take = known + (left(p, solutions) - known) / better;
+        if (trial < little * all && may_take < least) least = may_take, result = &p;
+    }
+    if (result && result->way == Way::direct) result->preparation /= better, result->is_counted = true;         // its analysis will tell
+    return result;
+}
+
+Prospect& Ways::cheapest(double solutions)
 {
     const auto takes = [&](const Prospect& p) { return left(p, solutions); };
     Prospect& result = *std::ranges::min_element(prospects_, {}, takes);
@@ -50,6 +69,13 @@ Prospect& Ways::best(double solutions)
         return *other;
     }
     return result;
+}
+
+Prospect& Ways::best(double solutions)
+{
+    Prospect& result = cheapest(solutions);
+    Prospect* const other = result.is_counted ? untried(result, solutions) : nullptr;
+    return other ? *other : result;
 }
 
 bool Ways::drop(Way way)
@@ -76,7 +102,7 @@ Prospect& Ways::best_after(Prospect& now, int done, double expected, double othe
     now.steps = expected;
     now.doubt = 1;
     difficulty_ = expected * now.gain;
-    Prospect& best = this->best(rest);
+    Prospect& best = cheapest(rest);
     const double other = left(best, rest), spent = done * now.step;
     worth_ = own;
     if (Prospect* const unknown = this->unknown(spent_ + spent, own)) return *unknown;
@@ -127,6 +153,19 @@ namespace {
 
 constexpr double never = 1e9;
 
+/// What stands beside the diagonal in each row, in relation to it and whatever its units.
+class RestOfRows {
+public:
+    explicit RestOfRows(std::vector<double> rest) : rest_(std::move(rest)) {}
+
+    double average() const { return std::accumulate(rest_.begin(), rest_.end(), 0.) / double(rest_.size()); }
+    /// In nearly all rows.
+    bool is_below(double limit) const { return std::ranges::count_if(rest_, [=](double rest) { return rest > limit; }) <= 0.1 * double(rest_.size()); }
+
+private:
+    std::vector<double> rest_;
+};
+
 /// What a look at a matrix tells.
 template <class T> class Look {
 public:
@@ -138,6 +177,7 @@ public:
         if (!A.triangle && has_one_way_entries(A.rows, {})) blocks_ = separable_blocks(A.rows, {});
     }
 
+    int rows() const { return A_.rows.n; }
     /// What a step passes.
     double pass() const { return pass_; }
 
@@ -175,11 +215,11 @@ public:
     double operations() const { return (A_.triangle ? 1 : 2) * (is_complex_value<T> ? 4 : 1); }
     /// Whether a factor with so many of those is cheap: else the analysis looks for better orders.
     bool is_cheap(double operations) const { return operations < 3e4 * A_.rows.n; }
-    /// neighbours: see Outline.
+    /// With what a single solution takes more than each of many. neighbours: see Outline.
     double analysis(double operations, double neighbours) const
     {
         const double dissection = 100 * std::pow(operations / A_.rows.n, 0.3) * std::clamp(neighbours / 6, 1.0, 20.0);
-        return (is_cheap(operations) ? 300 : dissection) * A_.rows.n + 30 * pass_;
+        return (is_cheap(operations) ? 300 : dissection) * A_.rows.n + 36 * pass_;
     }
     /// What a factor has when its columns are as different as usual.
     double entries(double operations) const { return 0.5 * std::sqrt(operations * A_.rows.n); }
@@ -204,8 +244,7 @@ public:
         return hubs * hubs > A_.rows.n;
     }
 
-    /// What stands beside the diagonal in each row, in relation to it and whatever its units.
-    std::vector<double> rest_of_rows(const std::vector<T>& diagonal) const
+    RestOfRows rest_of_rows(const std::vector<T>& diagonal) const
     {
         std::vector<double> unit, sum(diagonal.size());
         for (const T d : diagonal) unit.push_back(d == T(0) ? 0 : 1 / std::sqrt(std::abs(d)));
@@ -215,7 +254,7 @@ public:
             sum[i] += size;
             if (A_.triangle) sum[j] += size;
         });
-        return sum;
+        return RestOfRows(std::move(sum));
     }
 
 private:
@@ -247,7 +286,7 @@ std::vector<Prospect> iterations_for(const Entries<T>& A, const Look<T>& look, b
         return result;
     }
     const double usual = !has_diagonal ? 20 : gain(is_definite ? 6 : 4);
-    const double filled = !is_network ? 1 : updates > 30 * pass ? 9 : 3;       // times more; worst where rows are long
+    const double filled = is_network ? 3 : 1;                   // times more
     if (is_definite) add(Way::sparse, filled * (15 * pass + updates), 1.8, usual, hope);
     else add(Way::sparse, 100 * pass + 60 * updates, 3.5, usual, wild_hope);
     add(Way::general, last * pass, 5, usual, never);           // it helps few where a sparser one has failed
@@ -266,16 +305,15 @@ struct Outline {
 /// Equal vertices count as one.
 double seen_neighbours(const Pattern& graph) { return has_many_equal_vertices(graph) ? 6 : double(graph.entries()) / std::max(graph.n, 1); }
 
-/// rest: see Look::rest_of_rows().
-template <class T> Outline outline_of(const Look<T>& look, const std::vector<double>& rest)
+template <class T> Outline outline_of(const Look<T>& look, const RestOfRows& rest)
 {
-    const int n = int(rest.size());
+    const int n = look.rows();
     const bool has_many_hubs = look.has_many_hubs();
     const Pattern graph = has_many_hubs ? Pattern() : look.neighbours();
     const auto [hubs, size, levels] = has_many_hubs ? Shape{n, n, 1} : shape_of(graph);
-    const double width = double(size) / std::max(levels, 1) + hubs, degree = look.degree(), average = std::accumulate(rest.begin(), rest.end(), 0.) / n;
+    const double width = double(size) / std::max(levels, 1) + hubs, degree = look.degree();
     return {.operations = 360 / std::max(degree, 6.0) * std::pow(width, 3),             // as for regular grids, where long rows make levels wide
-            .distance = 2 * levels * std::clamp(average, 1.0, 1000.0),
+            .distance = 2 * levels * std::clamp(rest.average(), 1.0, 1000.0),
             .is_network = 2 * levels < std::cbrt(size),
             .may_be_flat = degree < 4,
             .neighbours = has_many_hubs ? degree : seen_neighbours(graph)};
@@ -294,14 +332,7 @@ template <class T> double guess(const Look<T>& look, const Outline& outline, int
 
 template <class T> Prospect direct_solver(const Look<T>& look, double preparation, bool is_counted)
 {
-    return {.way = Way::direct, .preparation = preparation, .step = 8 * look.pass(), .gain = never, .look = look.count(), .is_counted = is_counted};
-}
-
-/// Whether the diagonal slightly outweighs the rest, as after short steps in time.
-bool is_damped(const std::vector<double>& rest)
-{
-    const double average = std::accumulate(rest.begin(), rest.end(), 0.) / double(rest.size());
-    return average < 0.995 && std::ranges::count_if(rest, [](double r) { return r > 1.15; }) < 0.1 * double(rest.size());
+    return {.way = Way::direct, .preparation = preparation, .step = 2 * look.pass(), .gain = never, .look = look.count(), .is_counted = is_counted};
 }
 
 } // namespace
@@ -320,9 +351,8 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool beg
         return Ways(std::move(ways), long_way);
     }
 
-    const std::vector<double> rest = look.rest_of_rows(pivots);
-    const auto strong = std::ranges::count_if(rest, [](double r) { return r <= 0.9; });
-    const bool is_easy = has_diagonal && strong >= 0.9 * A.rows.n && !is_small;         // some ten steps are enough, whatever the shape
+    const RestOfRows rest = look.rest_of_rows(pivots);
+    const bool is_easy = has_diagonal && rest.is_below(0.9) && !is_small;               // some ten steps are enough, whatever the shape
     if (is_easy) {
         std::vector<Prospect> ways = iterations_for(A, look, is_definite, gaps, look.has_many_hubs(), false);
         ways.push_back(direct_solver(look, 600 * look.pass(), false));
@@ -331,22 +361,18 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite, bool beg
 
     const Outline outline = outline_of(look, rest);
     const bool is_narrow = look.is_cheap(outline.operations);
-    const bool is_hard = !A.triangle && !has_diagonal;                      // flows and circuits: others than the direct solver mostly fail
-    Prospect direct = direct_solver(look, is_hard ? 0 : guess(look, outline, threads), is_narrow || is_hard);
-    if (is_hard) direct.look = 0;
+    Prospect direct = direct_solver(look, guess(look, outline, threads), is_narrow);
 
     // A factor that takes no time is made: it solves whatever comes, and tells more about the matrix.
     const bool has_quick_factor = is_small && (direct.is_counted || foresee(direct, A, instant, threads)) && direct.preparation < instant;
     std::vector<Prospect> ways = iterations_for(A, look, is_definite, gaps, outline.is_network || outline.may_be_flat, is_narrow || has_quick_factor);
-    if (is_narrow && !A.triangle)                       // an incomplete factor is exact there, and takes no less
-        for (Prospect& p : ways)
-            if (p.way == Way::general) p.preparation = p.renewal = std::max(p.renewal, direct.preparation);
     // Preparations take longest where neighbours are far from each other; some steps tell whether they are worth it. A factor that takes hardly more than
     // these needs no trial.
     constexpr double some = 80;
     const bool tries_diagonal = (is_narrow || is_scattered(A)) && begins && has_diagonal;
     const bool needs_no_trial = has_quick_factor || (tries_diagonal && direct.is_counted && direct.preparation < some * ways.front().step);
-    if (needs_no_trial && !has_quick_factor && !A.triangle && is_damped(rest)) {
+    const bool is_damped = !A.triangle && rest.average() < 0.995 && rest.is_below(1.15);        // as after short steps in time
+    if (needs_no_trial && is_damped && !has_quick_factor) {
         for (Prospect& p : ways)
             if (p.way == Way::without_fill) p.hope = 5;             // next to exact in a narrow matrix
     } else if (needs_no_trial) direct.preparation = direct.look = 0;

@@ -60,7 +60,9 @@ public:
     double worth() const { return worth_; }
 
 private:
+    Prospect& cheapest(double solutions);
     Prospect* unknown(double spent, double left);
+    Prospect* untried(const Prospect& now, double solutions);
     double left(const Prospect& p, double solutions) const;         // infinite where it has failed
 
     std::vector<Prospect> prospects_;
