@@ -511,6 +511,7 @@ TEST(IterativeMode, DiffusionKeepsItsSums)
             if (spoilt) p.a[1] = -1e-3;                 // of the same sign as its diagonal
             Solver s(type, 1, true);
             s.dparm(2) = 1e-8;
+            if (type == 11) s.dparm(3) = 4999;          // who has settings gets a factor that drops small entries
             std::vector<double> b = p.times(some_solution(p)), x;
             ASSERT_EQ(s.call(13, p, b, x), 0);
             EXPECT_LE(s.dparm(34), 1e-8);
