@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 #include "support/near.h"
@@ -107,6 +108,51 @@ TEST(Refinement, FindsWhatReplacedPivotsHide)
         EXPECT_GT(s.iparm(14), 0);
         EXPECT_LT(residual(p, x, b), 1e-11);
     }
+}
+
+/// Rubber that fills a mould, by its displacements between cells and the pressures inside, in newtons and metres. How little it gives way is all that tells the
+/// mean pressure, and next to nothing beside the other terms. Few and many pivots are replaced.
+TEST(Refinement, FindsThePressureOfRubberInAMould)
+{
+    constexpr double shear = 1e11, bulk = 1e21;
+    for (const int side : {4, 20}) {
+        SCOPED_TRACE(side);
+        const int faces = side * (side - 1), n = 2 * faces + side * side;
+        std::vector<Entry> entries;
+        for (const int across : {0, 1})
+            for (int i = 0; i < faces; ++i) {                   // between cells i / side and i / side + 1 of a row or column
+                const int own = across * faces + i, line = i % side, cell = 2 * faces + (across ? line * side + i / side : i), next = cell + (across ? 1 : side);
+                entries.push_back({own, own, 4 * shear});
+                if (line > 0) entries.insert(entries.end(), {{own, own - 1, -shear}, {own - 1, own, -shear}});
+                if (i >= side) entries.insert(entries.end(), {{own, own - side, -shear}, {own - side, own, -shear}});
+                entries.insert(entries.end(), {{own, cell, -1}, {cell, own, -1}, {own, next, 1}, {next, own, 1}});
+            }
+        for (int i = 2 * faces; i < n; ++i) entries.push_back({i, i, -1 / bulk});
+        Problem p = from_entries(-2, n, entries);
+        Vector exact(n), x;
+        for (int i = 0; i < n; ++i) exact[i] = i < 2 * faces ? 1e-4 * side * std::sin(0.3 * i) : 1e5 * (1 + 0.1 * std::cos(i));
+        Vector b = p.times(exact);
+        ASSERT_EQ(Solver(-2).call(13, p, b, x), 0);
+        for (int i = 2 * faces; i < n; ++i) ASSERT_NEAR(x[i] / exact[i], 1, 2e-3) << i;
+    }
+}
+
+/// A quadratic programme that states a constraint twice. Only the -1e-12 of an optimiser shares its multiplier out.
+TEST(Refinement, SharesMultipliersOfRepeatedConstraints)
+{
+    const double cost[] = {0, 0, 0.01, 1}, constraint[3][4] = {{1, 1, 1, 0}, {0, 1, -1, 1}, {0, 1, -1, 1}};
+    std::vector<Entry> entries;
+    for (const int i : {2, 3}) entries.push_back({i, i, cost[i]});
+    for (int k = 0; k < 3; ++k) {
+        entries.push_back({4 + k, 4 + k, -1e-12});
+        for (int i = 0; i < 4; ++i)
+            if (constraint[k][i] != 0) entries.insert(entries.end(), {{i, 4 + k, constraint[k][i]}, {4 + k, i, constraint[k][i]}});
+    }
+    Problem p = from_entries(-2, 7, entries);
+    const Vector exact{1, 2, 3, 1, 2, 3, 1};
+    Vector b = p.times(exact), x;
+    ASSERT_EQ(Solver(-2).call(13, p, b, x), 0);
+    expect_near(x, exact, 1e-3);
 }
 
 /// This type keeps its pivots, and the diagonal is next to nothing.

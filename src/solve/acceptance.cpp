@@ -55,7 +55,7 @@ bool Acceptance::are_clear(std::span<const Fit> fits) const
 bool Acceptance::are_precise(std::span<const Fit> fits) const
 {
     constexpr double spare = 1e-3;                      // of what is accepted
-    return std::ranges::all_of(fits, [&](const Fit& fit) { return fit.backward <= spare * tolerance_; });
+    return std::ranges::all_of(fits, [&](const Fit& fit) { return fit.backward <= spare * tolerance_ && !fit.creeps; });
 }
 
 const Fit& Acceptance::look(const double* b, const double* x)
@@ -111,6 +111,23 @@ double Acceptance::forward_error(const double* b, const double* x, double backwa
     const double norm = this->norm(x);
     if (norm > largest_growth * this->norm(first.data())) return infinity;
     return backward * estimate_inverse(*system_, sizes_.data(), units().unknown.data()) / norm;
+}
+
+bool Acceptance::has_moved(const double* from, const double* x, double part)
+{
+    constexpr double kind = 0.05, next_to_nothing = 1e-10;
+    const auto moves = [&](const auto& counts) {
+        int moved = 0;
+        for (std::int64_t i = 0; i < length(); i += parts_) {
+            const double change = parts_ == 1 ? std::abs(x[i] - from[i]) : std::hypot(x[i] - from[i], x[i + 1] - from[i + 1]);
+            const double size = parts_ == 1 ? std::abs(x[i]) : std::hypot(x[i], x[i + 1]);
+            moved += change > part * size && counts(size, i >> shift_);
+        }
+        return moved > kind * system_->analysis.n;
+    };
+    if (!moves([](double, std::int64_t) { return true; })) return false;        // as mostly, which needs no units
+    const double least = next_to_nothing * norm(x);
+    return moves([&, unit = units().unknown.data()](double size, std::int64_t i) { return size * unit[i] > least; });
 }
 
 const Fit& Acceptance::in_fitted_units(const double* b)

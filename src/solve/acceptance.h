@@ -17,6 +17,9 @@ bool residual_is_small_beside_b(const Fit& fit);
 /// Whether the terms of the equations are much larger than b, as those of singular systems may be without need.
 inline bool is_long(const Fit& fit) { return fit.terms > 1e4 * fit.right_side; }
 
+/// What rounding errors may leave of an equation, in relation to its terms.
+inline constexpr double rounding_left = 1e-15;
+
 /// Decides whether x is a solution of op(A)·x = b; docs/design.md tells how, and why. After a failure it says what x is good for all the same.
 class Acceptance {
 public:
@@ -47,6 +50,10 @@ public:
 
     /// Whether the residual is small beside b in units that make equations comparable, so that none can be missed in a unit of its own.
     bool misses_no_equation(const double* b);
+
+    /// Whether x has moved from another one: at least one unknown in twenty by more than this part of itself, since nobody knows their units, and each kind of
+    /// them has to be right. Those that are next to nothing don't count: rounding errors may be all that they are.
+    bool has_moved(const double* from, const double* x, double part);
 
     /// How well x fits in units that make equations and unknowns comparable; the largest |x| in these; and how large A·v is beside |A|·|v|.
     const Fit& in_fitted_units(const double* b);

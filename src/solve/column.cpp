@@ -6,12 +6,13 @@ namespace vx {
 
 namespace {
 
+constexpr double largest_error = 1e-5;                  // of x, in relation to itself
 constexpr double largest_condition = 1e11;              // beyond it, what a factor with replaced pivots says of x means nothing
 
 } // namespace
 
-Column::Column(Acceptance& rule, const double* b, double* x, bool excuses)
-    : change(rule.length()), rule_(rule), b_(b), x_(x), length_(rule.length()), excuses_(excuses), best_(rule.length())
+Column::Column(Acceptance& rule, const double* b, double* x, bool excuses, bool creeps)
+    : change(rule.length()), rule_(rule), b_(b), x_(x), length_(rule.length()), creeps_(creeps), excuses_(excuses), best_(rule.length())
 {
 }
 
@@ -24,34 +25,44 @@ void Column::begin(const System& system)
 
 void Column::look()
 {
-    rule_.look(b_, x_);
-    excess_ = rule_.excess(b_, x_, excuses_);
-    fit_ = rule_.in_fitted_units(b_);
-    distance_ = rule_.distance(excess_, fit_);
+    const Fit& fit = rule_.look(b_, x_);
+    now_.excess = rule_.excess(b_, x_, excuses_);
+    now_.backward = fit.backward;                       // less what was excused
+    now_.fit = rule_.in_fitted_units(b_);
+    now_.norm = rule_.norm(x_);
+}
+
+double Column::distance(const Quality& x) const
+{
+    const double error = condition_ * std::max(x.fit.residual - rounding_left * x.fit.terms, 0.) / x.norm;
+    return std::max({rule_.distance(x.excess, x.fit), error / largest_error, creeps_ ? x.backward / rounding_left : 0});
 }
 
 void Column::keep()
 {
-    least_ = distance_;
+    least_ = now_;
     copy(length_, x_, best_.data());
 }
 
 bool Column::correct()
 {
-    constexpr double much = 100;
-    const Fit before = fit_;
+    constexpr double much = 100, much_of_x = 0.01;
+    const Fit before = now_.fit;
     const bool was_solution = is_accepted() || rule_.is_good_enough(b_);
     const double size = rule_.norm(change.data());
     for_each_index(length_, [=, dx = change.data(), x = x_](std::int64_t i) { x[i] += dx[i]; });
     look();
-    const double condition = size / (before.residual + fit_.residual);      // at least: the matrix makes no more than that of the change
+    const double condition = size / (before.residual + now_.fit.residual);  // at least: the matrix makes no more than that of the change
     if (was_solution && size > much * before.terms && condition > largest_condition) {
         is_singular_ = true;
         restore();
         return false;
     }
-    const bool improves = distance_ < least_ / 2;
-    if (distance_ < least_) keep();
+    condition_ = std::max(condition_, condition);
+    const double gain = least_.backward / now_.backward - 1;               // the last correction / all that are to come, if they go on to shrink like this
+    creeps_ = now_.backward > 10 * rounding_left && rule_.has_moved(best_.data(), x_, std::min(gain * largest_error, much_of_x));
+    const bool improves = distance() < distance(least_) / 2;
+    if (distance() < distance(least_)) keep();
     return improves;
 }
 
@@ -65,11 +76,11 @@ void Column::look_for_null_vector(const double* v)
 void Column::shorten(const double* shorter)
 {
     constexpr double much = 10, rounding = 1e-14;
-    const double noise = rounding * fit_.terms;
+    const double noise = rounding * now_.fit.terms;
     if (!(rule_.norm(x_) > much * rule_.norm(shorter))) return;
     copy(length_, shorter, x_);
     look();
-    if (!is_accepted() || fit_.residual > noise) return restore();
+    if (!is_accepted() || now_.fit.residual > noise) return restore();
     is_singular_ = true;
     keep();
 }
@@ -82,7 +93,7 @@ void Column::restore()
         excuses_ = true;
         look();
     }
-    least_ = distance_;
+    least_ = now_;
 }
 
 } // namespace vx

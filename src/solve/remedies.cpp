@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <span>
 #include <vector>
 
@@ -111,7 +110,7 @@ int shorten(Column& column, const System& system)
     without.null_space = null_space.get();
     std::vector<double> x(system.length());
     without.solve(1, column.right_side(), x.data());
-    Column shorter(column.rule(), column.right_side(), x.data(), true);
+    Column shorter(column.rule(), column.right_side(), x.data(), true, false);
     const int steps = improve_with_factor(shorter, without);
     column.rule().use(system);                          // the other one goes
     column.shorten(x.data());
@@ -150,13 +149,13 @@ System with_factor(const System& system, const OtherFactor& other)
     return {system.matrix, other.orthogonal ? system.analysis : *other.analysis, other.factor, system.options, other.orthogonal.get()};
 }
 
-bool improve(const System& system, Acceptance& rule, int columns, const double* b, double* x, RefineResult& result, Help& help)
+bool improve(const System& system, Acceptance& rule, int columns, const double* b, double* x, bool creeps, RefineResult& result, Help& help)
 {
     constexpr Way usual[] = {Way::earlier, Way::pairs, Way::rows, Way::reflections, Way::large_entries};
     constexpr Way for_singular[] = {Way::reflections, Way::large_entries, Way::earlier, Way::pairs, Way::rows};
     const Factor& factor = system.factor;
     bool has_reflected = false, may_miss = factor.summary.perturbed > 0;       // single small equations: callers hear of replaced pivots
-    Column column(rule, b, x, !system.analysis.plan.exact);
+    Column column(rule, b, x, !system.analysis.plan.exact, creeps);
     bool is_contradiction = false, lacks_memory = false;
     const auto solves = [&](const System& with) {
         result.steps += improve_with_factor(column, with);
@@ -174,13 +173,13 @@ bool improve(const System& system, Acceptance& rule, int columns, const double* 
         const System again = with_factor(system, *other);
         column.begin(again);                            // which may see that x is right
         if (!column.is_accepted() && !column.is_good_enough()) again.solve(1, b, x);
-        const double before = column.is_accepted() ? column.distance() : std::numeric_limits<double>::infinity();
+        const Column::Quality before = column.quality();
         if (solves(again)) {
             note_success(factor, *other);
             help = {other, column.is_singular() || (other->orthogonal && other->orthogonal->missing() > 0)};
             return true;
         }
-        if (column.distance() > before / 2) return true;            // an accepted x can't be had much better
+        if (before.is_accepted() && column.distance() > column.distance(before) / 2) return true;       // it can't be had much better
         if (is_contradiction) return false;
         if (!other->orthogonal) continue;
         if (other->orthogonal->missing() > 0) break;    // no other factor can help
