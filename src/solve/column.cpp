@@ -60,7 +60,8 @@ bool Column::correct()
     }
     condition_ = std::max(condition_, condition);
     const double gain = least_.backward / now_.backward - 1;               // the last correction / all that are to come, if they go on to shrink like this
-    creeps_ = now_.backward > 10 * rounding_left && rule_.has_moved(best_.data(), x_, std::min(gain * largest_error, much_of_x));
+    if (gain > -0.5)                                    // else it led away, which tells nothing
+        creeps_ = now_.backward > 10 * rounding_left && rule_.has_moved(best_.data(), x_, std::min(gain * largest_error, much_of_x));
     const bool improves = distance() < distance(least_) / 2;
     if (distance() < distance(least_)) keep();
     return improves;

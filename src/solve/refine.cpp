@@ -95,8 +95,8 @@ private:
 /// right, it comes to rest before no more than rounding errors are left. before: the last x. fit: of x. stalls: no other step is going to follow.
 void note_creeping(const Factor& factor, Acceptance& rule, const double* before, const double* x, bool stalls, Fit& fit)
 {
-    constexpr double at_rest = 1e-7;
-    const bool may_end = stalls || (factor.summary.perturbed > 0 && rule.are_precise({&fit, 1}));
+    constexpr double at_rest = 3e-8;
+    const bool may_end = factor.summary.perturbed > 0 ? rule.are_precise({&fit, 1}) : stalls;       // where x would be taken for right
     fit.creeps = may_end && fit.backward > rounding_left && rule.has_moved(before, x, at_rest);
 }
 
