@@ -121,7 +121,8 @@ TEST(Refinement, FindsThePressureOfRubberInAMould)
         std::vector<Entry> entries;
         for (const int across : {0, 1})
             for (int i = 0; i < faces; ++i) {                   // between cells i / side and i / side + 1 of a row or column
-                const int own = across * faces + i, line = i % side, cell = 2 * faces + (across ? line * side + i / side : i), next = cell + (across ? 1 : side);
+                const int own = across * faces + i, line = i % side;
+                const int cell = 2 * faces + (across ? line * side + i / side : i), next = cell + (across ? 1 : side);
                 entries.push_back({own, own, 4 * shear});
                 if (line > 0) entries.insert(entries.end(), {{own, own - 1, -shear}, {own - 1, own, -shear}});
                 if (i >= side) entries.insert(entries.end(), {{own, own - side, -shear}, {own - side, own, -shear}});
@@ -137,22 +138,31 @@ TEST(Refinement, FindsThePressureOfRubberInAMould)
     }
 }
 
-/// A quadratic programme that states a constraint twice. Only the -1e-12 of an optimiser shares its multiplier out.
-TEST(Refinement, SharesMultipliersOfRepeatedConstraints)
+/// Quadratic programmes whose constraints depend on each other. Only the small entries of an optimiser share the multipliers out. Pivots are replaced in one case,
+/// none in the other.
+TEST(Refinement, SharesMultipliersOfDependentConstraints)
 {
-    const double cost[] = {0, 0, 0.01, 1}, constraint[3][4] = {{1, 1, 1, 0}, {0, 1, -1, 1}, {0, 1, -1, 1}};
-    std::vector<Entry> entries;
-    for (const int i : {2, 3}) entries.push_back({i, i, cost[i]});
-    for (int k = 0; k < 3; ++k) {
-        entries.push_back({4 + k, 4 + k, -1e-12});
+    struct { int type; double cost[4], constraint[3][4], small, unit; } const cases[] = {
+        {-2, {0, 0, 0.01, 1}, {{1, 1, 1, 0}, {0, 1, -1, 1}, {0, 1, -1, 1}}, 1e-12, 1},
+        {11, {4, 4, -6, 4}, {{-1, 0, -1, 0}, {1, 1, 0, 1}, {0, -1, 1, -1}}, 1e-11, 100},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.type);
+        std::vector<Entry> entries;
         for (int i = 0; i < 4; ++i)
-            if (constraint[k][i] != 0) entries.insert(entries.end(), {{i, 4 + k, constraint[k][i]}, {4 + k, i, constraint[k][i]}});
+            if (c.cost[i] != 0) entries.push_back({i, i, c.cost[i] * c.unit * c.unit});
+        for (int k = 0; k < 3; ++k) {
+            entries.push_back({4 + k, 4 + k, -c.small / c.unit / c.unit});
+            for (int i = 0; i < 4; ++i)
+                if (c.constraint[k][i] != 0) entries.insert(entries.end(), {{i, 4 + k, c.constraint[k][i]}, {4 + k, i, c.constraint[k][i]}});
+        }
+        Problem p = from_entries(c.type, 7, entries);
+        Vector exact{1, 2, 3, 1, 2, 3, 1}, x;
+        for (int i = 0; i < 7; ++i) exact[i] *= i < 4 ? 1 / c.unit : c.unit;
+        Vector b = p.times(exact);
+        ASSERT_EQ(Solver(c.type).call(13, p, b, x), 0);
+        for (int i = 0; i < 7; ++i) EXPECT_NEAR(x[i] / exact[i], 1, 1e-3) << i;
     }
-    Problem p = from_entries(-2, 7, entries);
-    const Vector exact{1, 2, 3, 1, 2, 3, 1};
-    Vector b = p.times(exact), x;
-    ASSERT_EQ(Solver(-2).call(13, p, b, x), 0);
-    expect_near(x, exact, 1e-3);
 }
 
 /// This type keeps its pivots, and the diagonal is next to nothing.
