@@ -138,16 +138,17 @@ TEST(Refinement, FindsThePressureOfRubberInAMould)
     }
 }
 
-/// Quadratic programmes whose constraints depend on each other. Only the small entries of an optimiser share the multipliers out. Pivots are replaced in one case,
-/// none in the other.
+/// Quadratic programmes whose constraints depend on each other. Only the small entries of an optimiser share the multipliers out. Pivots are replaced in
+/// all cases but the last.
 TEST(Refinement, SharesMultipliersOfDependentConstraints)
 {
     struct { int type; double cost[4], constraint[3][4], small, unit; } const cases[] = {
         {-2, {0, 0, 0.01, 1}, {{1, 1, 1, 0}, {0, 1, -1, 1}, {0, 1, -1, 1}}, 1e-12, 1},
+        {-2, {0.1, 1e-3, 1e-3, 10}, {{1, 1, 1, -1}, {100, 100, 100, -100}, {100, 100, 100, -100}}, 1e-9, 1},
         {11, {4, 4, -6, 4}, {{-1, 0, -1, 0}, {1, 1, 0, 1}, {0, -1, 1, -1}}, 1e-11, 100},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.type);
+        SCOPED_TRACE(c.small);
         std::vector<Entry> entries;
         for (int i = 0; i < 4; ++i)
             if (c.cost[i] != 0) entries.push_back({i, i, c.cost[i] * c.unit * c.unit});
