@@ -18,7 +18,7 @@ bool residual_is_small_beside_b(const Fit& fit);
 inline bool is_long(const Fit& fit) { return fit.terms > 1e4 * fit.right_side; }
 
 /// What rounding errors may leave of an equation, in relation to its terms.
-inline constexpr double rounding_left = 1e-15;
+inline constexpr double rounding_left = 5e-15;
 
 /// Decides whether x is a solution of op(A)·x = b; docs/design.md tells how, and why. After a failure it says what x is good for all the same.
 class Acceptance {

@@ -34,7 +34,8 @@ void Column::look()
 
 double Column::distance(const Quality& x) const
 {
-    const double error = condition_ * std::max(x.fit.residual - rounding_left * x.fit.terms, 0.) / x.norm;
+    constexpr double rounding = 1e-15;                  // beside the largest terms
+    const double error = condition_ * std::max(x.fit.residual - rounding * x.fit.terms, 0.) / x.norm;
     return std::max({rule_.distance(x.excess, x.fit), error / largest_error, creeps_ ? x.backward / rounding_left : 0});
 }
 
@@ -61,7 +62,7 @@ bool Column::correct()
     condition_ = std::max(condition_, condition);
     const double gain = least_.backward / now_.backward - 1;               // the last correction / all that are to come, if they go on to shrink like this
     if (gain > -0.5)                                    // else it led away, which tells nothing
-        creeps_ = now_.backward > 10 * rounding_left && rule_.has_moved(best_.data(), x_, std::min(gain * largest_error, much_of_x));
+        creeps_ = now_.backward > rounding_left && rule_.has_moved(best_.data(), x_, std::min(gain * largest_error, much_of_x));
     const bool improves = distance() < distance(least_) / 2;
     if (distance() < distance(least_)) keep();
     return improves;
