@@ -47,7 +47,7 @@ void Column::keep()
 
 bool Column::correct()
 {
-    constexpr double much = 100, much_of_x = 0.01;
+    constexpr double much = 100, much_of_x = 0.01, near = 1e3;
     const Fit before = now_.fit;
     const bool was_solution = is_accepted() || rule_.is_good_enough(b_);
     const double size = rule_.norm(change.data());
@@ -61,7 +61,7 @@ bool Column::correct()
     }
     condition_ = std::max(condition_, condition);
     const double gain = least_.backward / now_.backward - 1;               // the last correction / all that are to come, if they go on to shrink like this
-    if (gain > -0.5)                                    // else it led away, which tells nothing
+    if (gain > -0.5 && now_.excess < near)              // else it led away, or much is missing anyway
         creeps_ = now_.backward > rounding_left && rule_.has_moved(best_.data(), x_, std::min(gain * largest_error, much_of_x));
     const bool improves = distance() < distance(least_) / 2;
     if (distance() < distance(least_)) keep();

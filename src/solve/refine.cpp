@@ -108,16 +108,16 @@ std::vector<Fit> refine_as_asked(const System& system, Acceptance& rule, const R
     Buffer<double> r(size);
     std::vector<Fit> fits(columns);
     std::vector<double> least(columns);
-    const auto look = [&] {
+    const auto look = [&](bool is_last) {
         rule.product().residual(columns, x, b, r.data(), fits.data());
         for (int k = 0; k < columns; ++k) {
-            if (result.steps > 0) note_creeping(system.factor, rule, best + k * length, x + k * length, false, fits[k]);
+            if (is_last) note_creeping(system.factor, rule, best + k * length, x + k * length, false, fits[k]);
             if (result.steps > 0 && !(fits[k].residual < least[k])) continue;
             least[k] = fits[k].residual;
             copy(length, x + k * length, best + k * length);
         }
     };
-    look();
+    look(false);
     const double right_side = std::sqrt(square_norm<double>(size, b)), solution = square_norm(size, x);
     Progress progress(refine, right_side);
     for (bool on = true; on;) {
@@ -131,8 +131,8 @@ std::vector<Fit> refine_as_asked(const System& system, Acceptance& rule, const R
         const Step step{result.steps, residual, right_side, correction, solution};
         result.residual = step.relative_residual();
         if (refine.trace) step.print();
-        look();
         on = progress.goes_on(step, result);
+        look(!on);
     }
     return fits;
 }
