@@ -73,11 +73,11 @@ double Acceptance::excess(const double* b, const double* x, bool excuses)
     return error > 1 ? error : std::max(error, excess_of_rounding(b, x));
 }
 
-double Acceptance::distance(double excess, const Fit& in_fitted_units) const
+double Acceptance::distance(double excess, const Fit& in_fitted_units, double error) const
 {
-    constexpr double equations = 1e-2, whole = 1e-3;    // may be left, of the tolerance: in each equation, and of the largest terms
+    constexpr double equations = 1e-2, whole = 1e-3, errors = 1e5;      // may be left, of the tolerance: in each equation, of the largest terms, and of x
     if (!std::isfinite(excess)) return excess;
-    return std::max(excess / equations, in_fitted_units.residual / in_fitted_units.terms / (whole * tolerance_));
+    return std::max({excess / equations, in_fitted_units.residual / in_fitted_units.terms / (whole * tolerance_), error / (errors * tolerance_)});
 }
 
 double Acceptance::excess_of_rounding(const double* b, const double* x)
@@ -116,6 +116,7 @@ double Acceptance::forward_error(const double* b, const double* x, double backwa
 bool Acceptance::has_moved(const double* from, const double* x, double part)
 {
     constexpr double kind = 0.05, next_to_nothing = 1e-10;
+    if (tolerance_ > ErrorBounds::backward_tolerance) return false;             // single precision: nobody expects as much of it
     const auto moves = [&](const auto& counts) {
         int moved = 0;
         for (std::int64_t i = 0; i < length(); i += parts_) {

@@ -36,7 +36,8 @@ public:
     double excess(const double* b, const double* x, bool excuses = false);
 
     /// The same for solutions that needed help. Small errors of equations may be all that tells of a large one in x, so they have to be smaller.
-    double distance(double excess, const Fit& in_fitted_units) const;
+    /// error: of x, in relation to its largest entry, as far as it is known.
+    double distance(double excess, const Fit& in_fitted_units, double error) const;
 
     /// The second of its two conditions alone: that x is not made of rounding errors. For iterations, whose callers say how many digits they need.
     double excess_of_rounding(const double* b, const double* x);

@@ -6,7 +6,6 @@ namespace vx {
 
 namespace {
 
-constexpr double largest_error = 1e-5;                  // of x, in relation to itself
 constexpr double largest_condition = 1e11;              // beyond it, what a factor with replaced pivots says of x means nothing
 
 } // namespace
@@ -36,7 +35,7 @@ double Column::distance(const Quality& x) const
 {
     constexpr double rounding = 1e-15;                  // beside the largest terms
     const double error = condition_ * std::max(x.fit.residual - rounding * x.fit.terms, 0.) / x.norm;
-    return std::max({rule_.distance(x.excess, x.fit), error / largest_error, creeps_ ? x.backward / rounding_left : 0});
+    return std::max(rule_.distance(x.excess, x.fit, error), creeps_ ? x.backward / rounding_left : 0);
 }
 
 void Column::keep()
@@ -47,7 +46,7 @@ void Column::keep()
 
 bool Column::correct()
 {
-    constexpr double much = 100, much_of_x = 0.01, near = 1e3;
+    constexpr double much = 100, much_of_x = 0.01, largest_error = 1e-5, near = 1e3;
     const Fit before = now_.fit;
     const bool was_solution = is_accepted() || rule_.is_good_enough(b_);
     const double size = rule_.norm(change.data());
