@@ -138,6 +138,31 @@ TEST(Refinement, FindsThePressureOfRubberInAMould)
     }
 }
 
+/// The pressure in a closed vessel: any constant may be added to it, and each step does.
+TEST(Refinement, LeavesAloneWhatMovesAlongNullVectors)
+{
+    constexpr int side = 60, n = side * side;
+    for (const int type : {-2, 11}) {
+        std::vector<Entry> entries;
+        for (int i = 0; i < n; ++i) {
+            const int x = i % side, y = i / side;
+            entries.push_back({i, i, double((x > 0) + (x + 1 < side) + (y > 0) + (y + 1 < side))});
+            if (x + 1 < side) entries.insert(entries.end(), {{i, i + 1, -1}, {i + 1, i, -1}});
+            if (y + 1 < side) entries.insert(entries.end(), {{i, i + side, -1}, {i + side, i, -1}});
+        }
+        Problem p = from_entries(type, n, entries);
+        Vector b(n), x;
+        for (int i = 0; i < n; ++i) b[i] = std::sin(0.37 * i);
+        const double mean = std::accumulate(b.begin(), b.end(), 0.) / n;
+        for (double& value : b) value -= mean;
+        Solver s(type);
+        for (const int phase : {13, 33}) {
+            ASSERT_EQ(s.call(phase, p, b, x), 0);
+            EXPECT_LE(s.iparm(7), 3) << "type " << type << ", phase " << phase;
+        }
+    }
+}
+
 /// Quadratic programmes whose constraints depend on each other. Only the small entries of an optimiser share the multipliers out. Pivots are replaced in
 /// all cases but the last.
 TEST(Refinement, SharesMultipliersOfDependentConstraints)

@@ -117,6 +117,7 @@ bool Acceptance::has_moved(const double* from, const double* x, double part)
 {
     constexpr double kind = 0.05, next_to_nothing = 1e-10;
     if (tolerance_ > ErrorBounds::backward_tolerance) return false;             // single precision: nobody expects as much of it
+    if (system_->factor.others->has_null_vectors) return false;
     const auto moves = [&](const auto& counts) {
         int moved = 0;
         for (std::int64_t i = 0; i < length(); i += parts_) {

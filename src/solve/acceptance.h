@@ -53,7 +53,7 @@ public:
     bool misses_no_equation(const double* b);
 
     /// Whether x has moved from another one: at least one unknown in twenty by more than this part of itself, since nobody knows their units, and each kind of
-    /// them has to be right. Those that are next to nothing don't count: rounding errors may be all that they are.
+    /// them has to be right. Those that are next to nothing don't count: rounding errors may be all that they are. Nor does it mean anything in a singular matrix.
     bool has_moved(const double* from, const double* x, double part);
 
     /// How well x fits in units that make equations and unknowns comparable; the largest |x| in these; and how large A·v is beside |A|·|v|.

@@ -91,13 +91,30 @@ private:
     bool stagnates_ = false;
 };
 
+/// Whether the matrix makes more than rounding errors of the way from one x to another. A step of refinement leaves hardly more of it than what the factor
+/// doesn't get right: null vectors, or directions that the matrix hardly feels.
+bool feels_way(const System& system, Acceptance& rule, const double* from, const double* x)
+{
+    constexpr double rounding = 1e-13;
+    std::vector<double> way(system.length()), right(way.size());
+    for (std::size_t i = 0; i < way.size(); ++i) way[i] = x[i] - from[i];
+    rule.product().multiply(1, way.data(), right.data());
+    system.solve(1, right.data(), right.data());
+    for (std::size_t i = 0; i < way.size(); ++i) way[i] -= right[i];
+    const Fit fit = rule.image(way.data());
+    const bool feels = !(fit.residual <= rounding * fit.terms);
+    if (!feels) system.factor.others->has_null_vectors = true;
+    return feels;
+}
+
 /// Equations may hardly feel some direction in which x is all wrong, and replaced pivots let each correction go only a tiny step there: x creeps. Where it is
-/// right, it comes to rest before no more than rounding errors are left. before: the last x. fit: of x. stalls: no other step is going to follow.
-void note_creeping(const Factor& factor, Acceptance& rule, const double* before, const double* x, bool stalls, Fit& fit)
+/// right, it comes to rest before no more than rounding errors are left, but for null vectors. before: the last x. fit: of x. stalls: no other step is going to
+/// follow.
+void note_creeping(const System& system, Acceptance& rule, const double* before, const double* x, bool stalls, Fit& fit)
 {
     constexpr double at_rest = 3e-8;
-    const bool may_end = factor.summary.perturbed > 0 ? rule.are_precise({&fit, 1}) : stalls;       // where x would be taken for right
-    fit.creeps = may_end && fit.backward > rounding_left && rule.has_moved(before, x, at_rest);
+    const bool may_end = system.factor.summary.perturbed > 0 ? rule.are_precise({&fit, 1}) : stalls;       // where x would be taken for right
+    fit.creeps = may_end && fit.backward > rounding_left && rule.has_moved(before, x, at_rest) && feels_way(system, rule, before, x);
 }
 
 /// All columns together, as callers ask for it. Returns how well x fits. best: gets those x whose largest residuals were the smallest.
@@ -111,7 +128,7 @@ std::vector<Fit> refine_as_asked(const System& system, Acceptance& rule, const R
     const auto look = [&](bool is_last) {
         rule.product().residual(columns, x, b, r.data(), fits.data());
         for (int k = 0; k < columns; ++k) {
-            if (is_last) note_creeping(system.factor, rule, best + k * length, x + k * length, false, fits[k]);
+            if (is_last) note_creeping(system, rule, best + k * length, x + k * length, false, fits[k]);
             if (result.steps > 0 && !(fits[k].residual < least[k])) continue;
             least[k] = fits[k].residual;
             copy(length, x + k * length, best + k * length);
@@ -171,7 +188,7 @@ void polish(const System& system, Acceptance& rule, const Columns& c, int& steps
         bool helps = false;
         for (int k = 0; k < c.count(); ++k) {
             const double before = c.fits[k].backward;
-            note_creeping(system.factor, rule, c.x + k * length, better.data() + k * length, !(found[k].backward < much * before), found[k]);
+            note_creeping(system, rule, c.x + k * length, better.data() + k * length, !(found[k].backward < much * before), found[k]);
             if (c.take(k, better.data() + k * length, length, found[k])) {
                 helps = true;
                 improves |= found[k].backward < much * before;
