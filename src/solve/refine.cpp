@@ -112,9 +112,10 @@ bool feels_way(const System& system, Acceptance& rule, const double* from, const
 /// follow.
 void note_creeping(const System& system, Acceptance& rule, const double* before, const double* x, bool stalls, Fit& fit)
 {
-    constexpr double at_rest = 3e-8;
-    const bool may_end = system.factor.summary.perturbed > 0 ? rule.are_precise({&fit, 1}) : stalls;       // where x would be taken for right
-    fit.creeps = may_end && fit.backward > rounding_left && rule.has_moved(before, x, at_rest) && feels_way(system, rule, before, x);
+    constexpr double at_rest = 3e-8, all_wrong = 0.01;
+    const bool hides = system.factor.summary.perturbed > 0;             // else x moves no more than the matrix lets any solution do, unless it is all wrong
+    const bool may_end = hides ? rule.are_precise({&fit, 1}) : stalls;  // where x would be taken for right
+    fit.creeps = may_end && fit.backward > rounding_left && rule.has_moved(before, x, hides ? at_rest : all_wrong) && feels_way(system, rule, before, x);
 }
 
 /// All columns together, as callers ask for it. Returns how well x fits. best: gets those x whose largest residuals were the smallest.
