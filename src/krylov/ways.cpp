@@ -282,7 +282,7 @@ std::vector<Prospect> iterations_for(const Entries<T>& A, const Look<T>& look, b
     if (gaps <= A.rows.n / 100 && !is_complex_value<T>)         // may be very good, and is tried in no time
         add(Way::without_fill, 40 * pass + 2 * updates, 3, gain(is_whole || is_definite ? 5 : 4), is_whole ? std::min(wild_hope, 100.) : wild_hope);
     if (is_whole) {
-        add(Way::general, (has_one_way_entries(A.rows, {}) ? 600 : 160) * pass, 6, gain(15), never);
+        add(Way::general, (has_one_way_entries(A.rows, {}) ? 600 : 90) * pass, 6, gain(15), never);
         return result;
     }
     const double usual = !has_diagonal ? 20 : gain(is_definite ? 6 : 4);
