@@ -112,9 +112,9 @@ TEST(Engine, LetsSolvesKeepAnotherFactorWhereNoPivotIsEverReplaced)
         Factor factor;
         factorize({.analysis = *analysis, .matrix = matrix, .options = {}}, factor);
         bool lacks_memory = false;
-        const auto second = other_factor({matrix, *analysis, factor, 1}, Way::rows, lacks_memory);
+        const auto second = other_factor({matrix, *analysis, factor, 1}, Pivots::rows, lacks_memory);
         ASSERT_TRUE(second);
-        EXPECT_EQ(other_factor({matrix, *analysis, factor, 1}, Way::rows, lacks_memory), second) << "type " << type;
+        EXPECT_EQ(other_factor({matrix, *analysis, factor, 1}, Pivots::rows, lacks_memory), second) << "type " << type;
     }
 }
 

@@ -205,9 +205,9 @@ template <class Take> Found look_elsewhere(const FirstFactor& first, const Place
 {
     const Matrix& matrix = first.matrix;
     bool lacks_memory = false;
-    for (const Way way : all_ways) {
+    for (const Pivots pivots : all_pivots) {
         if (best.is_right()) break;
-        const auto other = make_other(first, way, lacks_memory);
+        const auto other = make_other(first, pivots, lacks_memory);
         if (!other) continue;
         const OrthogonalFactor* const orthogonal = other->orthogonal.get();
         if (orthogonal && orthogonal->missing() > 0) throw Failure(ErrorClass::numerical, 0, "the matrix is singular");

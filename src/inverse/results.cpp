@@ -164,9 +164,9 @@ Results find_results(const Matrix& matrix, const Analysis& analysis, const Facto
     };
     const FirstFactor first{.matrix = matrix, .analysis = analysis, .factor = factor, .threads = threads, .schur = analysis.plan.schur};
     bool lacks_memory = false;                                  // then the results are doubtful, which callers hear
-    for (const Way way : all_ways) {
+    for (const Pivots pivots : all_pivots) {
         if (best.right) break;
-        if (const auto other = make_other(first, way, lacks_memory)) look_at(other);
+        if (const auto other = make_other(first, pivots, lacks_memory)) look_at(other);
     }
     return best;
 }

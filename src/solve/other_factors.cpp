@@ -93,7 +93,7 @@ std::shared_ptr<OtherFactor> reflect_columns(const Start& start, const std::shar
 /// Where a right-hand side doesn't need the small entries that keep the matrix from being singular.
 std::shared_ptr<OtherFactor> reflect_large_entries(const Start& start)
 {
-    for (const auto& [way, other] : start.first.factor.others->made)
+    for (const auto& [pivots, other] : start.first.factor.others->made)
         if (other && other->orthogonal) return solves_with(start.first, other->orthogonal->without_small_entries(start.general, start.first.threads));
     return nullptr;
 }
@@ -109,14 +109,14 @@ std::shared_ptr<OtherFactor> repeat(const Start& start)
     return factorize(start, matrix, earlier, scaling);
 }
 
-std::shared_ptr<OtherFactor> make(const Start& start, Way way)
+std::shared_ptr<OtherFactor> make(const Start& start, Pivots pivots)
 {
-    switch (way) {
-    case Way::earlier: return repeat(start);
-    case Way::pairs: return match_pairs(start);
-    case Way::rows: return match_rows(start);
-    case Way::reflections: return reflect_columns(start, nullptr);
-    case Way::large_entries: return reflect_large_entries(start);
+    switch (pivots) {
+    case Pivots::earlier: return repeat(start);
+    case Pivots::pairs: return match_pairs(start);
+    case Pivots::rows: return match_rows(start);
+    case Pivots::reflections: return reflect_columns(start, nullptr);
+    case Pivots::large_entries: return reflect_large_entries(start);
     }
     return nullptr;
 }
@@ -132,12 +132,12 @@ bool has_memory(const Analysis& analysis, const Factor& factor)
 
 } // namespace
 
-std::shared_ptr<OtherFactor> make_other(const FirstFactor& first, Way way, bool& lacks_memory)
+std::shared_ptr<OtherFactor> make_other(const FirstFactor& first, Pivots pivots, bool& lacks_memory)
 {
     if (is_positive(first.factor.type) || !has_memory(first.analysis, first.factor)) return nullptr;
     try {
         const General general(first.matrix);
-        return make({first, general}, way);
+        return make({first, general}, pivots);
     } catch (const Failure& failure) {
         lacks_memory |= failure.kind == ErrorClass::memory;
     } catch (const std::bad_alloc&) {
@@ -146,16 +146,16 @@ std::shared_ptr<OtherFactor> make_other(const FirstFactor& first, Way way, bool&
     return nullptr;
 }
 
-std::shared_ptr<const OtherFactor> other_factor(const FirstFactor& first, Way way, bool& lacks_memory)
+std::shared_ptr<const OtherFactor> other_factor(const FirstFactor& first, Pivots pivots, bool& lacks_memory)
 {
     OtherFactors& others = *first.factor.others;
     const std::lock_guard lock(others.mutex);
-    if (const auto known = others.made.find(way); known != others.made.end()) return known->second;
+    if (const auto known = others.made.find(pivots); known != others.made.end()) return known->second;
     bool lacks = false;
-    const std::shared_ptr<OtherFactor> other = make_other(first, way, lacks);
+    const std::shared_ptr<OtherFactor> other = make_other(first, pivots, lacks);
     if (other) std::ranges::copy(others.units, other->factor.others->units);        // those of the matrix
     if (lacks) others.made.clear();                     // which gives back some; later there may be enough
-    else others.made[way] = other;
+    else others.made[pivots] = other;
     lacks_memory |= lacks;
     return other;
 }

@@ -6,7 +6,7 @@
 namespace vx {
 
 /// How another factor is made.
-enum class Way {
+enum class Pivots {
     earlier,        // like the one that helped with earlier values
     pairs,          // a symmetric matrix, matched and scaled
     rows,           // a general matrix, matched and scaled
@@ -15,7 +15,7 @@ enum class Way {
 };
 
 /// For results other than solutions, in the order in which these are tried. improve() has lists of its own.
-constexpr Way all_ways[] = {Way::earlier, Way::pairs, Way::rows, Way::reflections};
+constexpr Pivots all_pivots[] = {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::reflections};
 
 /// A factor of the same matrix whose pivots are chosen with more freedom.
 struct OtherFactor {
@@ -33,14 +33,14 @@ struct FirstFactor {
     int schur = 0;              // trailing equations that stay apart
 };
 
-/// Null where that way doesn't apply, or there is no memory for it, which is noted.
-std::shared_ptr<OtherFactor> make_other(const FirstFactor& first, Way way, bool& lacks_memory);
+/// Null where those don't apply, or there is no memory for it, which is noted.
+std::shared_ptr<OtherFactor> make_other(const FirstFactor& first, Pivots pivots, bool& lacks_memory);
 
 /// The same for solves, which may run side by side: made when one needs it, by the matrix alone, and kept with the first factor until that is computed
 /// again, so no solve depends on others.
-std::shared_ptr<const OtherFactor> other_factor(const FirstFactor& first, Way way, bool& lacks_memory);
+std::shared_ptr<const OtherFactor> other_factor(const FirstFactor& first, Pivots pivots, bool& lacks_memory);
 
-/// How many steps of GMRES take as long as making a factor of Way::pairs, by the analysis.
+/// How many steps of GMRES take as long as making a factor of Pivots::pairs, by the analysis.
 double steps_worth_pairs(const FirstFactor& first);
 
 /// The next factorization begins with it where the caller's factor fails.

@@ -139,7 +139,7 @@ bool gives_way(const FirstFactor& first, int columns, bool& lacks_memory)
 {
     const bool has_helped = bool(first.factor.others->helped_before);
     return first.factor.summary.perturbed > few && round_steps * most_rounds * columns > steps_worth_pairs(first) &&
-           other_factor(first, has_helped ? Way::earlier : Way::pairs, lacks_memory);
+           other_factor(first, has_helped ? Pivots::earlier : Pivots::pairs, lacks_memory);
 }
 
 } // namespace
@@ -151,8 +151,8 @@ System with_factor(const System& system, const OtherFactor& other)
 
 bool improve(const System& system, Acceptance& rule, int columns, const double* b, double* x, bool creeps, RefineResult& result, Help& help)
 {
-    constexpr Way usual[] = {Way::earlier, Way::pairs, Way::rows, Way::reflections, Way::large_entries};
-    constexpr Way for_singular[] = {Way::reflections, Way::large_entries, Way::earlier, Way::pairs, Way::rows};
+    constexpr Pivots usual[] = {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::reflections, Pivots::large_entries};
+    constexpr Pivots for_singular[] = {Pivots::reflections, Pivots::large_entries, Pivots::earlier, Pivots::pairs, Pivots::rows};
     const Factor& factor = system.factor;
     bool has_reflected = false, may_miss = factor.summary.perturbed > 0;       // single small equations: callers hear of replaced pivots
     Column column(rule, b, x, !system.analysis.plan.exact, creeps);
@@ -166,9 +166,9 @@ bool improve(const System& system, Acceptance& rule, int columns, const double* 
     const FirstFactor first{.matrix = system.matrix, .analysis = system.analysis, .factor = factor, .threads = system.options.threads};
     if (!help.factor && !gives_way(first, columns, lacks_memory) && solves(system)) return true;
     if (is_contradiction) return false;
-    for (const Way way : column.is_singular() ? for_singular : usual) {
-        if (way == Way::reflections && has_reflected) continue;
-        const auto other = other_factor(first, way, lacks_memory);
+    for (const Pivots pivots : column.is_singular() ? for_singular : usual) {
+        if (pivots == Pivots::reflections && has_reflected) continue;
+        const auto other = other_factor(first, pivots, lacks_memory);
         if (!other) continue;
         const System again = with_factor(system, *other);
         column.begin(again);                            // which may see that x is right

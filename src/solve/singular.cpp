@@ -85,7 +85,7 @@ bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& f
     if (!made_general) return true;
     const FirstFactor first{.matrix = matrix, .analysis = analysis, .factor = factor, .threads = threads};
     bool lacks_memory = false;                          // pivots may have grown, or been replaced, in regular matrices, too
-    const auto other = other_factor(first, Way::reflections, lacks_memory);
+    const auto other = other_factor(first, Pivots::reflections, lacks_memory);
     return other && other->orthogonal->missing() > 0;   // else solves look at what they get
 }
 
