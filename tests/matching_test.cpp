@@ -290,9 +290,12 @@ TEST(Matching, ScalesWhatDiffersByMostOrders)
         const Problem p = dense(c.type, 2, c.matrix);
         const Preprocessing found = preprocess(view(p), plan_for(p));
         ASSERT_TRUE(found.scaling);
-        for (int i = 0; i < 2; ++i)
-            for (int j = 0; j < 2; ++j)
-                EXPECT_NEAR(found.scaling->row[i] * std::abs(c.matrix[2 * i + j]) * found.scaling->column[j], i == j ? 1 : 0.5, 1e-12);
+        const auto scaled = [&](int i, int j) { return found.scaling->row[i] * std::abs(c.matrix[2 * i + j]) * found.scaling->column[j]; };
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_NEAR(scaled(i, i), 1, 1e-12);
+            EXPECT_LE(scaled(i, 1 - i), 1 + 1e-12);
+        }
+        EXPECT_NEAR(scaled(0, 1) * scaled(1, 0), 0.25, 1e-12) << "whatever the units are";
     }
 }
 
