@@ -301,7 +301,7 @@ void ClassicalMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const
     options.steps = options.restart = 5;
     options.tolerance = 0;                          // how far to go is up to who counts the cycles
     options.is_inner = true;
-    solve_gmres<double>(grid.A, x, b, grid.smoother.get(), options, grid.gmres);
+    complete(begin_gmres<double>(grid.A, x, b, grid.smoother.get(), options, &grid.gmres));
     if (first) find_residual(grid.A, x, b, grid.r);
 }
 
