@@ -256,6 +256,7 @@ IterativeSolver::Run<T>::Run(IterativeSolver& solver, const zema_pars& rules, co
 template <class T> IterativeSolver::Column IterativeSolver::Run<T>::end()
 {
     const Outcome outcome = method_->end();
+    method_.reset();                                    // its vectors make room for what comes
     if (!answer_.empty()) std::ranges::copy(answer_, x_.begin());
     Column column{outcome.iterations, outcome.status};
     column.residual = A_.residual(x_, b_, &column.backward);
