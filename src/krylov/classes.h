@@ -31,7 +31,8 @@ OwnedPreconditioner new_inner(const char* name, vec* (*solve_transposed)(vec*, p
     return OwnedPreconditioner(M.release());
 }
 
-/// A preconditioner for use inside, which calls no exported function. Throws when its set-up fails. A need not last.
+/// A preconditioner for use inside, which calls no exported function. Throws when its set-up fails. A need not last, so SOR, which reads it later, is
+/// not for this.
 template <class State> OwnedPreconditioner new_inner(const smat& A, typename RulesOf<State>::type rules = {})
 {
     using ShownWithoutFill = WithoutFill;               // nobody looks at factors in here
