@@ -80,6 +80,46 @@ TEST(Krylov, SolvesAGridWithItsDiagonal)
     }
 }
 
+/// Each comes to the same x as alone. Who leaves one in the middle gets what it has found by then.
+TEST(Krylov, MethodsTakeTurnsOnTheSameSystem)
+{
+    const Problem matrix = random_grid(2, 9, 8, 7, 6.5);
+    const auto multiply = [&](std::span<const double> x, std::span<double> y) {
+        std::ranges::copy(matrix.times(Values(x.begin(), x.end())), y.begin());
+    };
+    const Operator<double> A(multiply, multiply);
+    const Values b = random_vector(matrix.n);
+    const Options options{.tolerance = 1e-10, .restart = 8};
+    using Begin = std::unique_ptr<Method<double>> (*)(const Operator<double>&, std::span<double>, std::span<const double>, precon*, const Options&);
+    const struct { const char* name; Begin begin; } methods[] = {
+        {"PCG", begin_pcg}, {"BiCGStab", begin_bicgstab}, {"SQMR", begin_sqmr}, {"QMR", begin_qmr}, {"GMRES-DR", begin_gmresdr},
+        {"GMRES", [](auto& A, auto x, auto b, auto M, auto& options) { return begin_gmres(A, x, b, M, options); }},
+    };
+    std::vector<Values> x(std::size(methods), Values(matrix.n));
+    std::vector<std::unique_ptr<Method<double>>> all;
+    for (const auto& method : methods) all.push_back(method.begin(A, x[all.size()], b, nullptr, options));
+    for (std::size_t at_work = all.size(); at_work > 0;) at_work = std::ranges::count_if(all, [](const auto& method) { return method->step(); });
+
+    for (std::size_t k = 0; k < all.size(); ++k) {
+        SCOPED_TRACE(methods[k].name);
+        const int steps = all[k]->end().iterations;
+        Values alone(matrix.n), early(matrix.n);
+        EXPECT_EQ(complete(methods[k].begin(A, alone, b, nullptr, options)).iterations, steps);
+        EXPECT_EQ(x[k], alone);
+        EXPECT_LT(residual(matrix, x[k], b), 1e-9);
+
+        const auto left = methods[k].begin(A, early, b, nullptr, options);
+        for (int step = 0; step < steps / 2; ++step) EXPECT_TRUE(left->step());
+        EXPECT_EQ(left->done(), steps / 2);
+        EXPECT_NEAR(left->expected(), steps, 0.3 * steps);
+        const double reached = left->end().residual;
+        Values rest(matrix.n);
+        find_residual<double>(A, early, b, rest);
+        EXPECT_NEAR(norm(rest), reached * norm(b), 1e-12);
+        EXPECT_LT(reached, 1e-3);
+    }
+}
+
 /// A few hundred unknowns away from a source, nothing happens for some time; where rounding errors or constraints disturb a method, it gets slower, and is
 /// expected to go on like that, but what is left not to take more than three times as long as on average.
 TEST(Krylov, ExpectsSolutionsAsThePaceChanges)
@@ -88,9 +128,7 @@ TEST(Krylov, ExpectsSolutionsAsThePaceChanges)
     const struct { double first, second, least, most; } cases[] = {{1, 0.5, 58, 62}, {0.5, 0.5, 38, 42}, {0.5, 0.99, 150, 160}};
     for (const auto& [first, second, least, most] : cases) {
         SCOPED_TRACE(testing::Message() << first << " " << second);
-        double told = 0;
-        Options options{.tolerance = 1e-12};
-        options.is_worth = [&](int, double steps) { told = steps; return true; };
+        const Options options{.tolerance = 1e-12};
         const Values x{0}, b{1};
         Progress<double> progress("test", options, Operator<double>([](auto, auto) {}), x, b);
         double residual = 1;
@@ -98,10 +136,10 @@ TEST(Krylov, ExpectsSolutionsAsThePaceChanges)
         for (int k = 0; k < steps; ++k) {
             residual *= k < steps / 2 ? first : second;
             progress.step(residual);
-            progress.is_too_slow();
+            progress.count_digits();
         }
-        EXPECT_GE(told, least);
-        EXPECT_LE(told, most);
+        EXPECT_GE(progress.expected_steps(), least);
+        EXPECT_LE(progress.expected_steps(), most);
     }
 }
 

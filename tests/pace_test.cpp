@@ -8,17 +8,20 @@ using namespace vx;
 
 namespace {
 
+double now = 0;
+
 /// How many of these steps went with one thread. What a step takes is told in seconds.
 int steps_alone(StepTimes& times, int steps, double together, double alone)
 {
-    Pace pace(times);
-    double now = 0;
+    Pace pace(times, [] { return now; });
     int count = 0;
     for (int k = 0; k < steps; ++k) {
-        pace.next(now);
-        EXPECT_EQ(allowed_threads() == 1, pace.alone());
-        now += pace.alone() ? alone : together;
-        count += pace.alone();
+        count += pace.run([&] {
+            const bool is_alone = allowed_threads() == 1;
+            now += is_alone ? alone : together;
+            return is_alone;
+        });
+        EXPECT_EQ(allowed_threads(), 4) << "between steps";
     }
     return count;
 }
@@ -34,5 +37,4 @@ TEST(Pace, FollowsTheFasterWay)
     EXPECT_GT(steps_alone(times, 100, 0.1, 0.01), 98) << "known by now";
     EXPECT_LT(steps_alone(times, 2000, 0.002, 0.01), 1000) << "free again";
     EXPECT_LT(steps_alone(times, 1000, 0.002, 0.01), 20);
-    EXPECT_EQ(allowed_threads(), 4);
 }

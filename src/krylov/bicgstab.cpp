@@ -16,99 +16,115 @@ template <class T> void log_start(std::span<const T> x, const std::vector<T>& r,
     log::status("[BICGSTAB process with tolerance %.3e and non_improvement %d]", options.tolerance, options.patience);
 }
 
+template <class T> class BiCGStab final : public Steps<T> {
+public:
+    BiCGStab(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
+        : Steps<T>("BICGSTAB", A, x, b, M, options), r_(b.size()), p_(b.size()), v_(b.size()), t_(b.size()), p_hat_(b.size()), s_hat_(b.size())
+    {
+        log::status("[BICGSTAB solving (%s prec.)...]", name_of(M));
+        log_rules(options);
+        find_residual<T>(A, x, b, r_);                                  // r = b - A x
+        const double r_norm = norm(r_);
+        log_start<T>(x, r_, r_norm, progress_.rhs_norm(), options);
+        if ((progress_.begin(r_norm) && !optimiser()) || r_norm == 0) this->end_early(1);
+        else begin();
+    }
+
+    Outcome end() override { return progress_.end(k_, this->last_status()); }
+
+private:
+    void begin()
+    {
+        r0_ = shadow(r_);
+        rho_ = dot(r0_, r_);                                            // ρ = r̂·r
+        rho_old_ = omega_ = 1;
+        alpha_ = 0;                                                     // there is no direction yet
+        std::ranges::fill(p_, T(0));
+        std::ranges::fill(v_, T(0));
+    }
+
+    /// Begins anew if that is what was judged.
+    Status follow(Status judged)
+    {
+        if (judged == beginning_anew) {
+            r_ = progress_.rest();
+            begin();
+        }
+        return judged;
+    }
+
+    Status break_down(const char* why, Status broken)
+    {
+        LOG_DEBUG("%s", why);
+        return follow(progress_.judge_breakdown(broken));
+    }
+
+    Status advance() override
+    {
+        if (k_ > options_.steps) return no_steps_left;
+        if (is_useless(rho_)) return break_down("Rho zero.", broken_down_early);
+        const auto n = std::int64_t(r_.size());
+        const T beta = rho_ / rho_old_ * (alpha_ / omega_);
+        for_each_index(n, [&, beta, omega = omega_](std::int64_t k) { p_[k] = r_[k] + beta * (p_[k] - omega * v_[k]); });  // p = r + β (p - ω v)
+        precondition<T>(M_, p_, p_hat_);                                // p̂ = M⁻¹ p
+        A_.multiply(p_hat_, v_);                                        // v = A p̂
+        const T alpha = alpha_ = rho_ / dot(r0_, v_);                   // α = ρ / r̂·v
+        if (is_useless(alpha)) return break_down("Rho zero.", broken_down);
+        const double r_norm = std::sqrt(sum(n, [&, alpha](std::int64_t k) {
+            r_[k] -= alpha * v_[k];                                     // r = r - α v, half a step
+            return std::norm(r_[k]);
+        }));
+        T missing = alpha;                                              // what x is still to get of p̂
+        if (is_enough(r_norm)) {
+            for_each_index(n, [&, alpha](std::int64_t k) { x_[k] += alpha * p_hat_[k]; });  // x = x + α p̂
+            missing = 0;
+            const Status status = follow(optimiser() ? solved : progress_.judge(r_norm));
+            if (status != going_on) return status;
+        }
+
+        precondition<T>(M_, r_, s_hat_);                                // ŝ = M⁻¹ r
+        A_.multiply(s_hat_, t_);                                        // t = A ŝ
+        const auto sums = sum(n, [&](std::int64_t k) { return Sums<T, 2>{{conjugate(t_[k]) * r_[k], std::norm(t_[k])}}; });
+        const T omega = omega_ = sums[0] / sums[1];                     // ω = t·r / t·t
+        if (is_useless(omega)) return break_down("Omega zero.", broken_down);
+        rho_old_ = rho_;
+        rho_ = sum(n, [&, missing, omega](std::int64_t k) {
+            x_[k] += missing * p_hat_[k] + omega * s_hat_[k];           // x = x + α p̂ + ω ŝ
+            r_[k] -= omega * t_[k];                                     // r = r - ω t
+            return r0_[k] * r_[k];
+        });
+        if (!optimiser() && progress_.gives_up(progress_.last())) return stagnated;
+        log::status("[BICGSTAB step %3d,  rel.res.: %.3e,  rate: %2.3f]", k_, progress_.last(), progress_.last() / progress_.best());
+        return going_on;
+    }
+
+    /// Whether half a step seems to be the last one.
+    bool is_enough(double r_norm)
+    {
+        const bool is_small = progress_.step(r_norm);
+        const OptimiserCallback decides = optimiser();
+        if (!decides) return is_small || r_norm == 0;
+        const bool accepts = decides(int(r_.size()), reinterpret_cast<double*>(x_.data()), reinterpret_cast<double*>(r_.data()), k_,
+                                     progress_.rhs_norm(), r_norm) != 0;
+        log::status("[BICGSTAB rel_res_norm_prev %e rel_res_norm  %e ]", progress_.best(), progress_.last());
+        return accepts || r_norm == 0;
+    }
+
+    using Steps<T>::A_, Steps<T>::x_, Steps<T>::M_, Steps<T>::options_, Steps<T>::progress_, Steps<T>::k_;
+    std::vector<T> r_, r0_, p_, v_, t_, p_hat_, s_hat_;
+    T rho_, rho_old_, alpha_, omega_;
+};
+
 } // namespace
 
-template <class T> Outcome solve_bicgstab(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
+template <class T>
+std::unique_ptr<Method<T>> begin_bicgstab(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options)
 {
-    const auto n = std::int64_t(b.size());
-    Progress<T> progress("BICGSTAB", options, A, x, b);
-    const double rhs_norm = progress.rhs_norm();
-    log::status("[BICGSTAB solving (%s prec.)...]", name_of(M));
-    log_rules(options);
-
-    std::vector<T> r(n);
-    find_residual<T>(A, x, b, r);                                       // r = b - A x
-    double r_norm = norm(r);
-    log_start<T>(x, r, r_norm, rhs_norm, options);
-    if ((progress.begin(r_norm) && !optimiser()) || r_norm == 0) return progress.end(1, solved);
-    if (options.steps <= 0) return progress.end(1, no_steps_left);
-
-    std::vector<T> r0, p(n), v(n), t(n), p_hat(n), s_hat(n);
-    T rho, rho_old, alpha, omega;
-    const auto begin = [&] {
-        r0 = shadow(r);
-        rho = dot(r0, r);                                               // ρ = r̂·r
-        rho_old = omega = 1;
-        alpha = 0;                                                      // there is no direction yet
-        std::ranges::fill(p, T(0));
-        std::ranges::fill(v, T(0));
-    };
-    begin();
-    Status status = going_on;
-    // Whether the method is at its end. If it is to begin anew, it does.
-    const auto ends = [&](Status judged) {
-        status = judged;
-        if (status != beginning_anew) return status <= solved;
-        r = progress.rest();
-        begin();
-        return false;
-    };
-    const auto ends_broken = [&](const char* why, Status broken) {
-        LOG_DEBUG("%s", why);
-        return ends(progress.judge_breakdown(broken));
-    };
-    for (int i = 1; i <= options.steps; ++i) {
-        if (is_useless(rho)) {
-            if (ends_broken("Rho zero.", broken_down_early)) return progress.end(i, status);
-            continue;
-        }
-        const T beta = rho / rho_old * (alpha / omega);
-        for_each_index(n, [&, beta, omega](std::int64_t k) { p[k] = r[k] + beta * (p[k] - omega * v[k]); });     // p = r + β (p - ω v)
-        precondition<T>(M, p, p_hat);                                   // p̂ = M⁻¹ p
-        A.multiply(p_hat, v);                                           // v = A p̂
-        alpha = rho / dot(r0, v);                                       // α = ρ / r̂·v
-        if (is_useless(alpha)) {
-            if (ends_broken("Rho zero.", broken_down)) return progress.end(i, status);
-            continue;
-        }
-        r_norm = std::sqrt(sum(n, [&, alpha](std::int64_t k) {          // r = r - α v, half a step
-            r[k] -= alpha * v[k];
-            return std::norm(r[k]);
-        }));
-        bool done = progress.step(r_norm);
-        if (const OptimiserCallback decides = optimiser()) {
-            done = decides(int(n), reinterpret_cast<double*>(x.data()), reinterpret_cast<double*>(r.data()), i, rhs_norm, r_norm) != 0;
-            log::status("[BICGSTAB rel_res_norm_prev %e rel_res_norm  %e ]", progress.best(), progress.last());
-        }
-        T missing = alpha;                                              // what x is still to get of p̂
-        if (done || r_norm == 0) {
-            for_each_index(n, [&, alpha](std::int64_t k) { x[k] += alpha * p_hat[k]; });    // x = x + α p̂
-            missing = 0;
-            if (ends(optimiser() ? solved : progress.judge(r_norm))) return progress.end(i, status);
-            if (status == beginning_anew) continue;
-        }
-
-        precondition<T>(M, r, s_hat);                                   // ŝ = M⁻¹ r
-        A.multiply(s_hat, t);                                           // t = A ŝ
-        const auto sums = sum(n, [&](std::int64_t k) { return Sums<T, 2>{{conjugate(t[k]) * r[k], std::norm(t[k])}}; });
-        omega = sums[0] / sums[1];                                      // ω = t·r / t·t
-        if (is_useless(omega)) {
-            if (ends_broken("Omega zero.", broken_down)) return progress.end(i, status);
-            continue;
-        }
-        rho_old = rho;
-        rho = sum(n, [&, missing, omega](std::int64_t k) {
-            x[k] += missing * p_hat[k] + omega * s_hat[k];              // x = x + α p̂ + ω ŝ
-            r[k] -= omega * t[k];                                       // r = r - ω t
-            return r0[k] * r[k];
-        });
-        if (!optimiser() && progress.gives_up(progress.last())) return progress.end(i, stagnated);
-        log::status("[BICGSTAB step %3d,  rel.res.: %.3e,  rate: %2.3f]", i, progress.last(), progress.last() / progress.best());
-    }
-    return progress.end(options.steps + 1, no_steps_left);
+    return std::make_unique<BiCGStab<T>>(A, x, b, M, options);
 }
 
-template Outcome solve_bicgstab(const Operator<double>&, std::span<double>, std::span<const double>, precon*, const Options&);
-template Outcome solve_bicgstab(const Operator<Complex>&, std::span<Complex>, std::span<const Complex>, precon*, const Options&);
+template std::unique_ptr<Method<double>> begin_bicgstab(const Operator<double>&, std::span<double>, std::span<const double>, precon*, const Options&);
+template std::unique_ptr<Method<Complex>> begin_bicgstab(const Operator<Complex>&, std::span<Complex>, std::span<const Complex>, precon*,
+                                                         const Options&);
 
 } // namespace vx

@@ -1,5 +1,4 @@
 #include <numeric>
-#include <string>
 
 #include "dense/blas.h"
 #include "krylov/progress.h"
@@ -83,85 +82,121 @@ Columns projected(const Columns& H, const Columns& P)
     return result;
 }
 
-} // namespace
+class DeflatedGmres final : public Steps<double> {
+public:
+    DeflatedGmres(const Operator<double>& A, std::span<double> x, std::span<const double> b, precon* M, const Options& options)
+        : Steps("GMRESDR (" + std::to_string(std::max(options.restart, 1)) + ")", A, x, b, M, options), most_(std::max(options.restart, 1)),
+          r_(b.size()), z_(b.size()), trial_(b.size())
+    {
+        log::status("[GMRESRD (%d) solving...]", most_);
+        log_rules(options, "     ", "\n");
+        find_residual<double>(A, x, b, r_);                             // r = b - A x
+        r_norm_ = norm(r_);
+        log::status("Preconditioned residual:    %e", r_norm_);
+        log::status("Norm of RHS:                %e", progress_.rhs_norm());
+        if (progress_.begin(r_norm_)) end_early(0);
+        else if (options.steps < 0) end_early(0, no_steps_left);
+        else begin();
+    }
 
-Outcome solve_gmresdr(const Operator<double>& A, std::span<double> x, std::span<const double> b, precon* M, const Options& options)
-{
-    const int m = std::max(options.restart, 1), wanted = std::min(20, m - 2);
-    const std::string title = "GMRESDR (" + std::to_string(m) + ")";
-    log::status("[GMRESRD (%d) solving...]", m);
-    log_rules(options, "     ", "\n");
-    Progress<double> progress(title.c_str(), options, A, x, b);
-    std::vector<double> r(b.size()), z(b.size());
-    find_residual<double>(A, x, b, r);                                  // r = b - A x
-    double r_norm = norm(r);
-    log::status("Preconditioned residual:    %e", r_norm);
-    log::status("Norm of RHS:                %e", progress.rhs_norm());
-    if (progress.begin(r_norm)) return progress.end(0, solved);
-    if (options.steps < 0) return progress.end(0, no_steps_left);
-
-    Columns V(1), H;                                                    // A M⁻¹ V = V H
-    SmallProblem<double> problem;                                       // min ‖Vᵀr - H y‖
-    std::vector<double> trial(b.size());
-    const auto correct = [&] {                                          // x + M⁻¹ V y
-        std::fill(r.begin(), r.end(), 0);
-        add_combination<double>(V, problem.solution(), r);
-        precondition<double>(M, r, z);
-        for_each_index(std::int64_t(x.size()), [&](std::int64_t i) { trial[i] = x[i] + z[i]; });
-    };
-    const auto begin = [&] {
-        H.clear();
-        problem.begin({r_norm});
-        normalize(r, r_norm, V[0]);
-    };
-    begin();
-    for (int step = 1;; ++step) {
-        const int j = int(H.size());
-        precondition<double>(M, V[j], z);
-        if (int(V.size()) < j + 2) V.resize(j + 2);
-        V[j + 1].resize(b.size());
-        A.multiply(z, V[j + 1]);                                        // v = A M⁻¹ v
-        std::vector<double> h(j + 2);
-        orthogonalize(V, j + 1, V[j + 1], h);
-        orthogonalize(V, j + 1, V[j + 1], h);
-        const double length = h[j + 1] = remainder(V[j + 1], h);
-        const bool is_new = problem.add(h), small = is_new && progress.step(problem.residual());
-        if (!is_new || small || step >= options.steps) {
+    Outcome end() override
+    {
+        if (is_going_on()) {
             correct();
-            Status status = !is_new ? broken_down : small ? progress.judge(trial, problem.residual()) : no_steps_left;
-            if (status > solved && step >= options.steps) status = no_steps_left;
-            if (status != going_on && (status != stagnated || progress.is_better())) std::ranges::copy(trial, x.begin());
-            if (status <= solved) return progress.end(step, status);
-            if (status == beginning_anew) {
-                r = progress.rest();
-                r_norm = norm(r);
-                begin();
-                continue;
-            }
+            std::ranges::copy(trial_, x_.begin());
         }
-        log::status("[GMRESDR step %3d,  rel.res.: %.3e,  rate: %2.3f]", step, progress.last(), progress.rate());
-        normalize(V[j + 1], length, V[j + 1]);
-        H.push_back(std::move(h));
-        if (int(H.size()) < m) continue;
+        return progress_.end(k_, last_status());
+    }
 
+private:
+    void begin()
+    {
+        H_.clear();
+        problem_.begin({r_norm_});
+        normalize(r_, r_norm_, V_[0]);
+    }
+
+    /// trial = x + M⁻¹ V y
+    void correct()
+    {
+        std::fill(r_.begin(), r_.end(), 0);
+        add_combination<double>(V_, problem_.solution(), r_);
+        precondition<double>(M_, r_, z_);
+        for_each_index(std::int64_t(x_.size()), [&](std::int64_t i) { trial_[i] = x_[i] + z_[i]; });
+    }
+
+    Status advance() override
+    {
+        const int j = int(H_.size());
+        precondition<double>(M_, V_[j], z_);
+        if (int(V_.size()) < j + 2) V_.resize(j + 2);
+        V_[j + 1].resize(b_.size());
+        A_.multiply(z_, V_[j + 1]);                                     // v = A M⁻¹ v
+        std::vector<double> h(j + 2);
+        orthogonalize(V_, j + 1, V_[j + 1], h);
+        orthogonalize(V_, j + 1, V_[j + 1], h);
+        const double length = h[j + 1] = remainder(V_[j + 1], h);
+        const bool is_new = problem_.add(h), small = is_new && progress_.step(problem_.residual());
+        if (!is_new || small || k_ >= options_.steps)
+            if (const Status status = judge(is_new, small); status != going_on) return status;
+        log::status("[GMRESDR step %3d,  rel.res.: %.3e,  rate: %2.3f]", k_, progress_.last(), progress_.rate());
+        normalize(V_[j + 1], length, V_[j + 1]);
+        H_.push_back(std::move(h));
+        return int(H_.size()) < most_ ? going_on : begin_next();
+    }
+
+    /// Looks at what a correction makes of x.
+    Status judge(bool is_new, bool small)
+    {
         correct();
-        std::ranges::copy(trial, x.begin());
-        if (progress.is_solved(x)) return progress.end(step, solved);
-        r = progress.rest();
-        const double before = std::exchange(r_norm, norm(r));
-        if (!(r_norm < before)) return progress.end(step, stagnated);
-        const Columns P = wanted > 0 ? kept_space(H, problem.complement(), wanted) : Columns();
+        Status status = !is_new ? broken_down : small ? progress_.judge(trial_, problem_.residual()) : no_steps_left;
+        if (status > solved && k_ >= options_.steps) status = no_steps_left;
+        if (status != going_on && (status != stagnated || progress_.is_better())) std::ranges::copy(trial_, x_.begin());
+        if (status == beginning_anew) {
+            r_ = progress_.rest();
+            r_norm_ = norm(r_);
+            begin();
+        }
+        return status;
+    }
+
+    /// After a full cycle.
+    Status begin_next()
+    {
+        correct();
+        std::ranges::copy(trial_, x_.begin());
+        if (progress_.is_solved(x_)) return solved;
+        r_ = progress_.rest();
+        const double before = std::exchange(r_norm_, norm(r_));
+        if (!(r_norm_ < before)) return stagnated;
+        const int wanted = std::min(20, most_ - 2);
+        const Columns P = wanted > 0 ? kept_space(H_, problem_.complement(), wanted) : Columns();
         if (P.empty()) {
             begin();
-            continue;
+            return going_on;
         }
-        combine(V, P);
-        H = projected(H, P);
+        combine(V_, P);
+        H_ = projected(H_, P);
         std::vector<double> g;
-        for (std::size_t i = 0; i < P.size(); ++i) g.push_back(dot(V[i], r));
-        problem.begin(std::move(g));
-        if (!std::all_of(H.begin(), H.end(), [&](const std::vector<double>& h) { return problem.add(h); })) begin();
+        for (std::size_t i = 0; i < P.size(); ++i) g.push_back(dot(V_[i], r_));
+        problem_.begin(std::move(g));
+        if (!std::all_of(H_.begin(), H_.end(), [&](const std::vector<double>& h) { return problem_.add(h); })) begin();
+        return going_on;
     }
+
+    const int most_;                                                    // vectors of a cycle
+    std::vector<double> r_, z_, trial_;
+    double r_norm_;
+    Columns V_ = Columns(1), H_;                                        // A M⁻¹ V = V H
+    SmallProblem<double> problem_;                                      // min ‖Vᵀr - H y‖
+};
+
+} // namespace
+
+std::unique_ptr<Method<double>> begin_gmresdr(const Operator<double>& A, std::span<double> x, std::span<const double> b, precon* M,
+                                              const Options& options)
+{
+    return std::make_unique<DeflatedGmres>(A, x, b, M, options);
 }
 
 } // namespace vx

@@ -1,6 +1,9 @@
 #pragma once
 
 #include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
 
 #include "krylov/callers_system.h"
 #include "krylov/methods.h"
@@ -73,14 +76,45 @@ public:
     void prepare(const zema_pars& rules, const IterativeCall& call, bool patient = false);
     /// What the preconditioner tells about the matrix.
     void tell(const zema_pars& rules, const IterativeCall& call, IterativeResult& result) const;
-    bool is_only_analysed() const { return M_ && M_->phase == 11; }
+    bool is_only_analysed() const { return M_ && phase_ == 11; }
     /// Whether a patient one may help: rows that wait can do harm.
     bool has_alternative() const;
 
-    /// Solves one system from x on. A: the matrix of the call. is_worth: as in Options.
+    /// One system that is being solved from x on. Between its steps others may work; the solver, A, b and x must stay where they are, and what was prepared.
+    template <class T> class Run {
+    public:
+        /// A: the matrix of the call.
+        Run(IterativeSolver& solver, const zema_pars& rules, const IterativeCall& call, const CallersSystem<T>& A, std::span<const T> b, std::span<T> x);
+
+        /// As in Method.
+        bool step() { return pace_.run([this] { return method_->step(); }); }
+        int done() const { return method_->done(); }
+        double expected() const { return method_->expected(); }
+        Column end();
+
+    private:
+        const zema_pars rules_;
+        const CallersSystem<T>& A_;
+        const std::span<const T> b_;
+        const std::span<T> x_;
+        std::vector<T> answer_;         // the best x, unless the last one will do
+        vec best_;
+        Sparse<T> own_;
+        std::optional<Operator<T>> quick_;
+        Pace pace_;
+        std::unique_ptr<Method<T>> method_;
+    };
+
+    /// All steps of it, as long as is_worth(done, expected).
     template <class T>
     Column solve(const zema_pars& rules, const IterativeCall& call, const CallersSystem<T>& A, std::span<const T> b, std::span<T> x,
-                 const std::function<bool(int, double)>& is_worth = {});
+                 const std::function<bool(int, double)>& is_worth = {})
+    {
+        Run<T> run(*this, rules, call, A, b, x);
+        while (run.step())
+            if (is_worth && !is_worth(run.done(), run.expected())) break;
+        return run.end();
+    }
 
     /// Of the vectors and of what was prepared in this call.
     double kilobytes(const zema_pars& rules, const IterativeCall& call) const;
@@ -89,10 +123,10 @@ public:
     void release() { M_.reset(); }
 
 private:
-    template <class T> void build(const zema_pars& rules, const IterativeCall& call);
-
     OwnedPreconditioner M_;
     int code_ = 0;                      // which one it is
+    int phase_ = 0;                     // of the call that made it
+    bool patient_ = false;
     int n_ = 0;                         // of the matrix that it was made for
     bool is_complex_ = false;
     StepTimes step_times_;

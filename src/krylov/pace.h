@@ -1,7 +1,7 @@
 #pragma once
 
 #include <algorithm>
-#include <memory>
+#include <optional>
 
 #include "base/threads.h"
 #include "base/timer.h"
@@ -18,25 +18,24 @@ struct StepTimes {
 /// thread, and that can take ten times as long as the work. The results are the same.
 class Pace {
 public:
-    explicit Pace(StepTimes& times) : times_(times), has_choice_(allowed_threads() > 1) {}
+    explicit Pace(StepTimes& times, double (*clock)() = wall_seconds) : times_(times), clock_(clock) {}
 
-    bool alone() const { return limit_ != nullptr; }
-
-    /// To be called where each step begins.
-    void next(double now = wall_seconds())
+    /// Returns what the step does.
+    template <class Step> auto run(Step&& step)
     {
-        if (!has_choice_) return;
-        if (steps_++ > 0) add(now - start_);
-        start_ = now;
-        const bool next_alone = chooses_alone();
-        if (next_alone && !alone()) limit_ = std::make_unique<ThreadLimit>(1);
-        if (!next_alone) limit_.reset();
+        if (allowed_threads() == 1) return step();
+        const bool alone = chooses_alone();
+        std::optional<ThreadLimit> limit;
+        if (alone) limit.emplace(1);
+        const double start = clock_();
+        const auto result = step();
+        add(alone ? times_.alone : times_.together, clock_() - start);
+        return result;
     }
 
 private:
-    void add(double seconds)
+    void add(double& usual, double seconds)
     {
-        double& usual = alone() ? times_.alone : times_.together;
         usual = usual == 0 ? seconds : (usual + seconds) / 2;
         times_.since += seconds;
     }
@@ -46,17 +45,15 @@ private:
         constexpr int few = 4;              // steps that are not worth a trial
         constexpr double rarely = 20;
         const auto [together, alone, since] = times_;
-        if (alone == 0) return steps_ > few;
+        if (alone == 0) return ++steps_ > few;
         const bool tries = since > rarely * std::max(together, alone);
         if (tries) times_.since = 0;
         return (alone < together) != tries;
     }
 
     StepTimes& times_;
-    const bool has_choice_;
+    double (*const clock_)();
     int steps_ = 0;
-    double start_ = 0;
-    std::unique_ptr<ThreadLimit> limit_;
 };
 
 } // namespace vx
