@@ -39,12 +39,4 @@ int correct(std::span<T> x, std::span<T> trial, std::span<double> distance, Solv
     return steps;
 }
 
-/// While a step halves the distance of a column that isn't near enough.
-inline bool comes_closer(std::span<const double> least, std::span<const double> now)
-{
-    for (std::size_t k = 0; k < now.size(); ++k)
-        if (now[k] > 1 && now[k] < least[k] / 2) return true;
-    return false;
-}
-
 } // namespace vx

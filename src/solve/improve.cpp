@@ -26,7 +26,8 @@ struct Answer {
         const Verdict found = solution.verdict();
         const double left = solution.quality().backward;
         const bool is_better = found < verdict || (found == verdict && left < backward);
-        const bool was_enough = !is_own && verdict == Verdict::digits_missing && found == verdict && left > backward / 2;     // it can't be had much better
+        const bool gets_better = found < verdict || (found == verdict && left < backward / 2);
+        const bool was_enough = !is_own && verdict == Verdict::digits_missing && !gets_better;          // it can't be had much better
         is_final = solution.is_final() || was_enough;
         if (!is_better) return;
         std::ranges::copy(other, x);
@@ -69,7 +70,9 @@ void Search::work_with(const System& with, bool is_own, bool improves)
     const std::size_t length = system_.length();
     std::vector<double> anew;
     if (!is_own) solve_anew(with, open, anew);
-    Proof proof = proof_for(with.factor);
+    constexpr double all_digits = 1e-14;                // of what needs help anyway
+    Proof proof = proof_for(with);
+    if (!system_.factor.options.single_precision) proof.rounding = std::min(proof.rounding, all_digits);
     proof.is_doubtful = system_.factor.summary.perturbed > 0 || has_reflected_;
     proof.is_stable = has_reflected_;
     for (std::size_t k = 0; k < open.size(); ++k) {

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <utility>
 #include <vector>
 
 #include "solve/equations.h"
+#include "solve/gmres.h"
 
 namespace vx {
 
@@ -12,7 +14,7 @@ namespace vx {
 inline constexpr int few_pivots = 20, most_iterations = 20;
 
 /// What a factor has to prove before an x that it found is accepted.
-Proof proof_for(const Factor& factor);
+Proof proof_for(const System& with);
 
 /// An x for one right-hand side, which gets better with the factor that found it.
 class Solution {
@@ -20,8 +22,8 @@ public:
     /// x stays where it is. known: null, or the solution that is to be found.
     Solution(Equations& equations, const System& with, const Proof& proof, const double* b, double* x, const double* known = nullptr);
 
-    /// x comes from another factor, whose errors may hide: this one takes a step in any case.
-    void doubt() { distance_ = std::numeric_limits<double>::infinity(); }
+    /// x comes from another factor, whose errors may hide: this one takes a step in any case, which may seem to lead away a little.
+    void doubt() { distance_ = 10 * std::max(distance_, 1.); }
 
     /// Until x is accepted, or nothing helps. Returns the steps.
     int improve();
@@ -40,6 +42,7 @@ private:
     double look(const double* x);
     int correct(double part, double enough, int most, const Solve& solve);
     int refine(double enough);
+    int iterate_once(Patience patience, double* change);
     int iterate();
     int shorten();
     void prove();

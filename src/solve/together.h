@@ -18,7 +18,7 @@ class Together {
 public:
     /// is_own: the matrix is that of the factor. Else the best x is the one whose largest residual is the smallest.
     Together(Equations& equations, const System& with, bool is_own, int columns, const double* b, double* x)
-        : equations_(equations), with_(with), proof_(proof_for(with.factor)), is_own_(is_own), b_(b), x_(x, equations.length() * columns),
+        : equations_(equations), with_(with), proof_(proof_for(with)), is_own_(is_own), b_(b), x_(x, equations.length() * columns),
           residual_(x_.size()), distance_(columns, std::numeric_limits<double>::infinity()), fits_(columns)
     {
         look(x, distance_.data());
@@ -64,7 +64,7 @@ private:
         gains_ = false;
         equations_.product().residual(int(now.size()), x, b_, residual_.data(), now.data());
         for (std::size_t k = 0; k < now.size(); ++k) {
-            const double found = is_own_ ? now[k].backward / proof_.rounding : now[k].residual;
+            const double found = is_own_ ? now[k].backward : now[k].residual;
             gains_ |= found < digit * distance_[k];
             if (found < distance_[k] || std::isinf(distance_[k])) fits_[k] = now[k];
             distance[k] = found;
