@@ -238,7 +238,8 @@ bool multiply_up(const Matching& matching, const Matrix& matrix)
     if (farthest < moderate) return false;
     for (int k = 0; k < matrix.rows.entries(); ++k)
         if (const double size = magnitude(matrix, k); size > 0) least = std::min(least, size), most = std::max(most, size);
-    return farthest > 2 * (std::log(most) - std::log(least));
+    farthest -= std::abs(std::log(most) + std::log(least)) / 2;         // the whole matrix may have tiny units
+    return farthest > std::max(moderate, 2 * (std::log(most) - std::log(least)));
 }
 
 std::shared_ptr<const Scaling> scaling_of(Matching matching, const Matrix& matrix, const Plan& plan)

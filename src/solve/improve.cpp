@@ -19,7 +19,8 @@ struct Answer {
     double backward = 0;
     bool is_final = false;
 
-    bool is_solution() const { return verdict <= Verdict::singular; }
+    /// Whether another factor goes on with x. Errors that hide from one factor may hide there from all, so where equations hold, another one solves anew.
+    bool is_start() const { return verdict == Verdict::singular; }
 
     void take(const Solution& solution, const std::vector<double>& other, bool is_own)
     {
@@ -70,14 +71,14 @@ void Search::work_with(const System& with, bool is_own, bool improves)
     const std::size_t length = system_.length();
     std::vector<double> anew;
     if (!is_own) solve_anew(with, open, anew);
-    constexpr double all_digits = 1e-14;                // of what needs help anyway
+    constexpr double all_digits = 1e-14;                // which another factor mostly finds with a single step
     Proof proof = proof_for(with);
-    if (!system_.factor.options.single_precision) proof.rounding = std::min(proof.rounding, all_digits);
+    if (!is_own) proof.rounding = std::min(proof.rounding, all_digits);
     proof.is_doubtful = system_.factor.summary.perturbed > 0 || has_reflected_;
     proof.is_stable = has_reflected_;
     for (std::size_t k = 0; k < open.size(); ++k) {
         Answer& answer = *open[k];
-        const bool goes_on = is_own || answer.is_solution();
+        const bool goes_on = is_own || answer.is_start();
         const double* const start = goes_on ? answer.x : &anew[k * length];
         std::vector<double> x(start, start + length);
         Solution solution(equations_, with, proof, answer.b, x.data());
@@ -92,7 +93,7 @@ void Search::work_with(const System& with, bool is_own, bool improves)
 void Search::solve_anew(const System& with, const std::vector<Answer*>& open, std::vector<double>& x)
 {
     x.resize(open.size() * system_.length());
-    if (std::ranges::all_of(open, &Answer::is_solution)) return;
+    if (std::ranges::all_of(open, &Answer::is_start)) return;
     std::vector<double> b;
     for (const Answer* answer : open) b.insert(b.end(), answer->b, answer->b + system_.length());
     with.solve(int(open.size()), b.data(), x.data());
