@@ -179,7 +179,7 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite)
     const auto add = [&](Way way, double preparation, double step, double usual) {
         result.push_back({.way = way, .renewal = preparation, .step = step * pass, .usual = usual});
     };
-    if (gaps == 0) add(Way::diagonal, 0, A.triangle ? 0.8 : 2, std::max(120 * (1 - 4 * far), 1.0));     // far entries soon bring b everywhere
+    if (gaps == 0) add(Way::diagonal, 0, A.triangle ? 0.8 : 2, std::max(120 * (1 - 5 * far), 1.0));     // far entries soon bring b everywhere
     if (gaps <= n / 100 && !is_complex_value<T>) add(Way::without_fill, (A.triangle ? 120 : 40) * pass, 3, 30);
     if (is_definite) add(Way::sparse, 15 * pass + 2 * updates, 1.8, 20);
     else if (A.triangle) add(Way::sparse, 100 * pass + 60 * updates, 3.5, 60);
@@ -196,15 +196,15 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite)
 
 template <class T> bool foresee(Prospect& direct, const Entries<T>& A, double worth, int threads)
 {
-    constexpr double far = 2;                           // nobody will want that soon
-    constexpr double large = 3e4, better = 3;           // from so many operations a row on, a dissection is sought, which saves so many times
-    const double n = A.rows.n, each = (A.triangle ? 1 : 2) * (is_complex_value<T> ? 4 : 1), most = far * std::max(worth, 2 * direct.count);
-    double operations = foresee_operations(neighbours(A), 0, better * most / factorization(0, each), threads);
+    constexpr double pairs = 2.5;                       // the quick order leaves so many times more operations than the usual one
+    constexpr double large = 3e4, better = 3;           // from so many a row on, a dissection is sought, which saves so many times
+    const double n = A.rows.n, each = (A.triangle ? 1 : 2) * (is_complex_value<T> ? 4 : 1), most = std::max(worth, direct.count);
+    double operations = foresee_operations(neighbours(A), 0, pairs * better * most / factorization(0, each), threads) / pairs;
     if (!std::isfinite(operations)) {
-        direct.preparation = most;
+        direct.preparation = 2 * most;                  // nobody counts again before that is worth it
         return true;
     }
-    direct.preparation = 2 * std::exchange(direct.count, 0);                            // an analysis counts, too
+    direct.preparation = 1.5 * std::exchange(direct.count, 0);                          // an analysis counts, too
     if (operations > large * n) {
         direct.preparation += 100 * std::pow(operations / n, 0.3) * n;
         operations /= better;
