@@ -84,6 +84,8 @@ Prospect& Ways::next(double solutions)
         const bool is_small = count < part * spent || small * count < worth_;
         if (worth_ > std::max(part * count, direct->preparation) && (is_small || best->preparation > longer * count)) result = direct;
     } else if (direct && need(*direct, solutions) < worth_) result = direct;
+    for (Prospect& way : prospects_)                    // who needs nothing else makes some steps before something large begins
+        if (!way.has_failed && way.preparation == 0 && way.done < few && way.taken == 0 && result->preparation > 20 * few * way.step) result = &way;
     if (result->count > 0) return *result;
     const Prospect& before = prospects_[std::exchange(now_, result - prospects_.data())];
     if (&before != result)
