@@ -61,7 +61,7 @@ Prospect& Ways::next(double solutions)
 {
     if (Prospect& now = prospects_[now_]; now.is_ready && now.renewal > 0 && now.done < few && now.taken == 0 && !now.has_failed) return now;
 
-    constexpr double part = 4, small = 16, longer = 3;
+    constexpr double part = 6, small = 16, longer = 5;
     const bool is_known = std::ranges::any_of(prospects_, [](const Prospect& way) { return way.taken > 0 || way.done >= few; });
     const double certain = is_known ? solutions : 1;    // nothing is prepared for many solutions on a mere guess
     for (Prospect& way : prospects_)                    // an old preparation serves until a new one takes less
@@ -209,7 +209,7 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite)
     else if (A.triangle) add(Way::sparse, 100 * pass + 60 * updates, 3.5, 60);
     const bool fills = gaps > 0 || (!A.triangle && has_one_way_entries(A.rows, {}));
     add(Way::general, A.triangle ? never : fills ? 600 * pass : 10 * pass + 56 * updates, 5, 8);
-    result.push_back({.way = Way::direct, .step = 2 * pass, .count = 150 * n + 20 * pass});
+    result.push_back({.way = Way::direct, .step = 2 * pass, .count = 60 * n + 8 * pass});
 
     constexpr double small = 1.5e5, instant = 2e7;      // such a factor is made at once: it solves whatever comes, and tells more about the matrix
     if (Prospect& direct = result.back(); pass < small && foresee(direct, A, instant, 1) && direct.count == 0 && direct.preparation < instant)
@@ -220,15 +220,16 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite)
 
 template <class T> bool foresee(Prospect& direct, const Entries<T>& A, double worth, int threads)
 {
-    constexpr double pairs = 2.5;                       // the quick order leaves so many times more operations than the usual one
+    constexpr double pairs = 4;                         // the quick order leaves so many times more operations than the usual one
     constexpr double large = 3e4, better = 3;           // from so many a row on, a dissection is sought, which saves so many times
     const double n = A.rows.n, each = (A.triangle ? 1 : 2) * (is_complex_value<T> ? 4 : 1), most = std::max(worth, direct.count);
-    double operations = foresee_operations(neighbours(A), 0, pairs * better * most / factorization(0, each), threads) / pairs;
+    const double limit = better * most / factorization(0, each);
+    double operations = foresee_operations(neighbours(A), limit, limit, threads) / pairs;
     if (!std::isfinite(operations)) {
         direct.preparation = 2 * most;                  // nobody counts again before that is worth it
         return true;
     }
-    direct.preparation = 1.5 * std::exchange(direct.count, 0);                          // an analysis counts, too
+    direct.preparation = 3 * std::exchange(direct.count, 0);    // what the simplest analysis takes
     if (operations > large * n) {
         direct.preparation += 100 * std::pow(operations / n, 0.3) * n;
         operations /= better;
