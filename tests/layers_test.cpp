@@ -1,10 +1,11 @@
-// Every folder of src/ may include itself and the folders below it. Only api/ knows the exported functions.
+// Every folder of src/ may include itself and the folders below it. Only api/ knows the exported functions. No two types share a name.
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <regex>
 
 TEST(Layers, IncludeOnlyDownwards)
@@ -28,4 +29,27 @@ TEST(Layers, IncludeOnlyDownwards)
         }
     }
     EXPECT_GT(seen, 10);
+}
+
+// The linker takes one of the two for both, and no compiler says so.
+TEST(Layers, HaveOneTypeOfEachName)
+{
+    const std::regex definition("(?:template <.*> )?(?:struct|class|union|enum|enum class) (\\w+)(?: final)?(?: [:{].*)?");
+    std::map<std::string, std::filesystem::path> home;
+    for (const auto& file : std::filesystem::recursive_directory_iterator(SOURCE_DIR)) {
+        if (file.path().extension() != ".h" && file.path().extension() != ".cpp") continue;
+        std::ifstream in(file.path());
+        std::smatch found;
+        std::string space;
+        bool local = false;
+        for (std::string line; std::getline(in, line);) {
+            if (line == "namespace {") local = true;
+            else if (line == "} // namespace") local = false;
+            else if (line.starts_with("namespace ")) space = line;
+            if (local || !std::regex_match(line, found, definition)) continue;
+            const auto [first, is_new] = home.emplace(space + found.str(1), file.path());
+            EXPECT_TRUE(is_new) << found[1] << " is defined in " << first->second << " and in " << file.path();
+        }
+    }
+    EXPECT_GT(home.size(), 100);
 }

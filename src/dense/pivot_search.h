@@ -13,7 +13,7 @@ namespace vx {
 
 /// Where the largest entry stands. Of equals the one in the last row is taken, there the one in the last column; what is not a
 /// number is never taken.
-struct Place { int row = 0, column = 0; };
+struct PivotPlace { int row = 0, column = 0; };
 
 /// Subtracts column · row from a real block and finds the largest entry of what is left on the way. Branches on the size of entries would be
 /// guessed wrongly all the time, which takes longer than the arithmetic of small blocks. lanes: rows in a vector; a must have as many.
@@ -22,7 +22,7 @@ public:
     static constexpr int longest_side = 1 << 15;        // rows and columns
 
     /// For the rows and columns of a from `first` on; the place counts from there, too. column: from row 0 on; null: nothing is subtracted.
-    INLINE Place update(const Block<Real>& a, int first, const Real* column, const Real* row)
+    INLINE PivotPlace update(const Block<Real>& a, int first, const Real* column, const Real* row)
     {
         for (int v = 0; v < vectors; ++v) largest_[v] = Reals{} - 1;
         // Whole vectors end with the last row: then the same rows share one each time. Processors wait when they read what has just been written
@@ -75,7 +75,7 @@ private:
         for (int v = 0; v < Count; ++v) largest_[v] = largest[v], found_[v] = found[v];
     }
 
-    Place place() const
+    PivotPlace place() const
     {
         Real largest = -1;
         for (const Reals& sizes : largest_)

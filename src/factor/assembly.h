@@ -53,9 +53,9 @@ template <class F> struct EntryReader {
 };
 
 /// The caller's entries on their way into the factor, scaled and rounded once.
-class Entries {
+class ScaledEntries {
 public:
-    Entries(const Analysis& analysis, const Matrix& matrix, const Scaling* scaling) : a_(analysis), values_(matrix.values)
+    ScaledEntries(const Analysis& analysis, const Matrix& matrix, const Scaling* scaling) : a_(analysis), values_(matrix.values)
     {
         if (!scaling) return;
         row_scale_.resize(a_.n);

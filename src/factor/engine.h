@@ -415,7 +415,7 @@ private:
     const Family family_;
     const std::vector<char>& active_;
     const ColumnUpdates* const entered_;
-    const Entries entries_;
+    const ScaledEntries entries_;
     const std::conditional_t<Family::symmetric, NarrowColumns<Family>, NarrowSupernodes<F>> narrow_;
     Range part_{};                          // the supernodes that are computed
     OutsideRows<T>* outside_ = nullptr;     // of earlier ones

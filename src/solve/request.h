@@ -19,7 +19,7 @@ struct Passes {
 };
 
 /// Where the values of the caller's vectors belong in the factor, on one side of a solve.
-struct Side {
+struct VectorMap {
     const int* perm = nullptr;          // null: vectors in factor order
     const int* matched = nullptr;       // rows that stand for columns
     const double* scale = nullptr;      // by equation
@@ -42,7 +42,7 @@ struct SolveRequest {
     const Factor& factor;
     Passes passes;
     Triangles triangles;
-    Side in, out;
+    VectorMap in, out;
     std::size_t length;         // of a column of b and x
     int lowest = 0;             // supernodes before this one have no part
     int schur;                  // the first supernode of the Schur block
