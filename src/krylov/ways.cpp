@@ -61,7 +61,7 @@ Prospect& Ways::next(double solutions)
 {
     if (Prospect& now = prospects_[now_]; now.is_ready && now.renewal > 0 && now.done < few && now.taken == 0 && !now.has_failed) return now;
 
-    constexpr double part = 6, small = 16, longer = 5;
+    constexpr double part = 10, small = 20, longer = 8;
     const bool is_known = std::ranges::any_of(prospects_, [](const Prospect& way) { return way.taken > 0 || way.done >= few; });
     const double certain = is_known ? solutions : 1;    // nothing is prepared for many solutions on a mere guess
     for (Prospect& way : prospects_)                    // an old preparation serves until a new one takes less
@@ -85,7 +85,7 @@ Prospect& Ways::next(double solutions)
         if (worth_ > std::max(part * count, direct->preparation) && (is_small || best->preparation > longer * count)) result = direct;
     } else if (direct && need(*direct, solutions) < worth_) result = direct;
     for (Prospect& way : prospects_)                    // who needs nothing else makes some steps before something large begins
-        if (!way.has_failed && way.preparation == 0 && way.done < few && way.taken == 0 && result->preparation > 20 * few * way.step) result = &way;
+        if (!way.has_failed && way.preparation == 0 && way.done < few && way.taken == 0 && result->preparation > 40 * few * way.step) result = &way;
     if (result->count > 0) return *result;
     const Prospect& before = prospects_[std::exchange(now_, result - prospects_.data())];
     if (&before != result)
@@ -220,20 +220,16 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite)
 
 template <class T> bool foresee(Prospect& direct, const Entries<T>& A, double worth, int threads)
 {
-    constexpr double pairs = 4;                         // the quick order leaves so many times more operations than the usual one
-    constexpr double large = 3e4, better = 3;           // from so many a row on, a dissection is sought, which saves so many times
+    constexpr double better = 4;                        // the orders of the direct solver leave so many times less to do than a quick one
+    constexpr double large = 3e4;                       // operations a row from which on it takes its time for them
     const double n = A.rows.n, each = (A.triangle ? 1 : 2) * (is_complex_value<T> ? 4 : 1), most = std::max(worth, direct.count);
-    const double limit = better * most / factorization(0, each);
-    double operations = foresee_operations(neighbours(A), limit, limit, threads) / pairs;
+    const double limit = better * most / factorization(0, each), operations = foresee_operations(neighbours(A), limit, limit, threads) / better;
     if (!std::isfinite(operations)) {
         direct.preparation = 2 * most;                  // nobody counts again before that is worth it
         return true;
     }
-    direct.preparation = 3 * std::exchange(direct.count, 0);    // what the simplest analysis takes
-    if (operations > large * n) {
-        direct.preparation += 100 * std::pow(operations / n, 0.3) * n;
-        operations /= better;
-    }
+    direct.preparation = 2 * std::exchange(direct.count, 0);    // what the simplest analysis takes
+    if (operations > large * n) direct.preparation += 100 * std::pow(operations / n, 0.3) * n;
     const double entries = 0.5 * std::sqrt(operations * n) * (A.triangle ? 1 : 2);      // columns as different as usual
     direct.preparation += factorization(entries, each * operations);
     direct.step += 0.5 * entries;                       // in blocks of right-hand sides
