@@ -106,7 +106,7 @@ TEST(Ways, OldPreparationsServeWhileNewOnesTakeLonger)
 TEST(Ways, CountOnceThatIsWorthIt)
 {
     const struct { double expected; int done; double known; bool counts; } cases[] = {
-        {60, 10, 0, false}, {300, 10, 0, false}, {300, 40, 0, true}, {5000, 700, 0, true}, {300, 40, 1000, false}};
+        {60, 10, 0, false}, {2000, 10, 0, false}, {300, 100, 0, false}, {2000, 100, 0, true}, {2000, 100, 1000, false}};
     for (const auto& [expected, done, known, counts] : cases) {
         SCOPED_TRACE(testing::Message() << done << " of " << expected << ", more than " << known);
         Ways ways({{.way = Way::diagonal, .step = 1, .usual = 150}, {.way = Way::direct, .preparation = known, .count = 50}});

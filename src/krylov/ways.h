@@ -31,6 +31,9 @@ struct Prospect {
     bool is_ready = false;          // it is prepared
     bool is_old = false;            // for other values
     bool has_failed = false;
+
+    /// What was prepared is of no use any more.
+    void expire() { preparation = renewal, done = 0, is_ready = is_old = false; }
 };
 
 /// Decides whose turn it is. All ways are under way together, and the next step is for the one that seems to need least from there on, its preparation
@@ -58,6 +61,7 @@ private:
     double difficulty() const;
     double steps(const Prospect& way) const;
     double need(const Prospect& way, double solutions) const;
+    bool is_worth_counting(const Prospect& direct, const Prospect& best) const;
 
     std::vector<Prospect> prospects_;
     double worth_ = 0, spent_ = 0;
