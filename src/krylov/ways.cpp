@@ -206,7 +206,8 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite)
     if (gaps <= n / 100 && !is_complex_value<T>) add(Way::without_fill, (A.triangle ? 120 : 40) * pass, 3, 30);
     if (is_definite) add(Way::sparse, 15 * pass + 2 * updates, 1.8, 20);
     else if (A.triangle) add(Way::sparse, 100 * pass + 60 * updates, 3.5, 60);
-    const bool fills = gaps > 0 || (!A.triangle && has_one_way_entries(A.rows, {}));
+    const bool is_flat = A.rows.entries() < 6 * n;      // a grid in the plane: its factor is completed
+    const bool fills = is_flat || gaps > 0 || far > 0.1 || (!A.triangle && has_one_way_entries(A.rows, {}));
     add(Way::general, A.triangle ? never : fills ? 600 * pass : 10 * pass + 56 * updates, 5, 8);
     result.push_back({.way = Way::direct, .step = 2 * pass, .count = 60 * n + 8 * pass});
 
