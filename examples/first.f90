@@ -1,4 +1,5 @@
-! Solves a system of linear equations with a small symmetric positive definite matrix.
+! Solves a system of linear equations with a small symmetric positive definite matrix. Complex ones are solved in the same way, with complex a, b and x.
+! A file that has both calls vextral_z for the complex ones, since compilers want the same types in all calls of a name.
 program first
     implicit none
     integer, parameter :: n = 4, type = 2

@@ -60,7 +60,8 @@ int main()
     int steps = 0, failure = 0;
     while (force > 1e-12 && steps < 50) {
         failure = call(steps == 0 ? 13 : 23);       // the pattern is analysed once
-        for (double more = 1; failure == -4 && more < 1e9; more *= 10) {
+        const auto is_singular = [&] { return failure == -4 || failure == -7; };       // -7: with diagonal matrices
+        for (double more = 1; is_singular() && more < 1e9; more *= 10) {
             for (int k = 0; k < row.n; ++k) row.a[row.ia[k] - 1] += more;       // a singular matrix: more on its diagonal gives a shorter step
             failure = call(23);
         }

@@ -19,8 +19,10 @@ extern "C" {
 
 /* Prepares a handle and the parameters for one type of matrix. Call it before the first vextral() with a handle, and again only after
  * phase -1, since it forgets what the handle held.
- * pt: 64 pointer-sized words that belong to the library from now on; iparm and dparm: 64 entries each. iparm[2], the number of
- * threads, is kept. solver: 0 direct, 1 iterative for the types -2, 6 and 11; the others get the direct one. error: 0. */
+ * pt: 64 pointer-sized words that belong to the library from now on. Between calls they may move to another place, as members of C++ objects
+ * do; fill the old place with zeros then, which are an empty handle.
+ * iparm and dparm: 64 entries each. iparm[2], the number of threads, is kept. solver: 0 direct, 1 iterative for the types -2, 6 and 11; the
+ * others get the direct one. error: 0. */
 void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, double *dparm, int *error);
 
 /* Analyses, factorizes, solves or releases, as phase says.
@@ -29,7 +31,7 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *           2 real, symmetric positive definite   4 Hermitian positive definite        13 complex
  *          -2 real, symmetric                    -4 Hermitian                           6 complex, symmetric
  *   phase  11 analyse, 12 and factorize, 13 and solve; 22 factorize, 23 and solve; 33 solve; -22 entries of the inverse;
- *           0 release the factor of mnum, -1 release everything; -3 version in error. -22 puts (A^-1)(i,j) into the place of a(i,j);
+ *           0 release the factor of mnum, -1 release everything; -3 version in error, 720000 for 7.2.0. -22 puts (A^-1)(i,j) into the place of a(i,j);
  *           for types 2, 4 and -4 it does nothing, with error 0, unless the matrix is diagonal
  *   a, ia, ja   compressed rows with columns ascending; the symmetric and Hermitian types give the upper triangle only. Diagonal
  *               entries may be missing, but each equation needs an entry somewhere. Imaginary parts on the diagonal of
@@ -38,7 +40,7 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *   maxfct      how many factors the handle can keep at a time, for matrices of one pattern; the analysis makes room. Mostly 1
  *   mnum        the one that this call is about, 1 .. maxfct
  *   perm        n numbers, read or written when iparm(5), (31) or (40) ask for it; else null will do, in Fortran any integer array
- *   msglvl      0 silent; 1 reports on standard output, and says on standard error why a call failed
+ *   msglvl      0 silent; 1 reports on standard output. On standard error it names the kind of system, and says why a call failed
  *   error       0, or what went wrong: -1 arguments, -2 memory, -3 ordering, -4 factorization or solve, -6 matching,
  *               -7 other or, with *msglvl = 0, arguments, -8 factor too large. docs/guide.md has all of them. What x holds then is no
  *               solution; the handle can still be used

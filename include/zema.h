@@ -130,7 +130,8 @@ typedef struct dm {
 
 typedef struct precon precon;
 
-/* A preconditioner: a class record, or an object that begins as a copy of one. */
+/* A preconditioner: a class record, or an object that begins as a copy of one, or one of your own (examples/own_preconditioner.c): a record of zeros
+ * with solve and free, which releases the record, too. The rest may stay NULL. solve gets y with zeros and returns it, or NULL when it fails. */
 struct precon {
     char name[32];
     vec *(*solve)(vec *y, precon *M, vec *x);
@@ -1038,7 +1039,30 @@ smat *smat_symbolic_fact_rc(smat *A, perm *p);
  * approximately. Parameters stand in rparam and iparam between the two; precon_..._create_param() fills them. Without a set-up
  * that succeeded, y is a copy of x. The set-up takes the entries of a row in any order and adds up those of one place. Threads may share
  * a preconditioner that is set up; they take turns.
- * Complex matrices are taken by DUMMY, DIAG, MPS_DIAG, BLOCKGS, LU, CP_DIRECT, MILDLT and ILDLT_SP, by the last two symmetric ones. */
+ * Complex matrices are taken by DUMMY, DIAG, MPS_DIAG, BLOCKGS, LU, CP_DIRECT, MILDLT and ILDLT_SP, by the last two symmetric ones.
+ *
+ * What stands in rparam and iparam, from [0] on, by the names of the arguments of precon_..._create_param(), which are explained there. Other
+ * classes have no parameters, or only that function sets them. ILUC and the ILDLT classes return the entries of their factor in iparam[7], MILDLT
+ * in iparam[8].
+ *
+ *                   rparam                                      iparam
+ *   ICHOL, ILDLT    droptol                                     drop_style
+ *   ILDLT_BK        droptol, min_pivot, fill                    drop_style, 0, maxfill_strategy, 0, pivot22_strategy
+ *   ILDLT_SP, _CP   droptol, fill, pivot_tol_1x1,               drop_style, fill_strategy, small_pivot, pivot22, compensation
+ *   and _WS           pivot_tol_2x2
+ *   MILDLT          droptol, pivot_tol_1x1, fill, kappa,        drop_style, small_pivot, max_fill_strat, pivot22, preorder_style, max_levels,
+ *                     schur_droptol, pivot_tol_2x2, 0, condest    min_level_size, compensation
+ *   ILUT            droptol                                     fill
+ *   ILUC            droptol, fill, min_pivot                    drop_style, maxfill_strategy
+ *   SOR             omega                                       sweeps
+ *   BLOCKLU                                                     nb, sizes
+ *   BLOCKGS         omega                                       nb, kind, place of the class for the blocks in `preconditioners`
+ *   SPAINDIAG                                                   n_diag
+ *   SPAIONE                                                     1: exact columns, 0: some steps of LSQR
+ *   XFSAI           delta, sigma, rho, eps                      0, 0, levels, solution, pattern
+ *   MFSAI           delta, sigma, rho, eps                      levels, solution, pattern, strategy
+ *   CP_DIRECT, SCHILDERS                                        m
+ *   AMG, SMAGGR                                                 bs */
 
 precon *precon_new_by_name(const char *name);               /* a name of the table below; NULL: there is none such */
 int precon_setup(precon *M, smat *A);                       /* 0: failed. A must live as long as M is used */
@@ -1058,6 +1082,7 @@ extern const precon_table_entry preconditioners[zema_preconditioners];
  *   MINRES, SYMMLQ    symmetric, with a positive definite preconditioner
  *   BICGSTAB, GMRES, GMRESDR, QMR    any; QMR needs the transposed preconditioner
  * GS, GMRESDR, MINRES and SYMMLQ take real matrices only.
+ * Only PCG and SQMR bear a preconditioner that changes from step to step, as one does that iterates itself.
  * All stop by b - A x itself, whatever the preconditioner makes of it. PCG2 alone reports its norm as it is, not relative to b.
  * SQMR gives up when 5 of its last 25 steps hardly changed the residual; solve_sqmr_param() with max_noimpr = 26 never does. */
 
@@ -1255,8 +1280,7 @@ int xxrudoxxhypervorlinbounds_(int *phase, int *n, int *k, int *ia, int *ja, dou
 /* ---- Augmented saddle point systems -------------------------------------------------------------------------------------- */
 
 /* For a symmetric matrix (A B'; B 0) with two or more constraints, stored with the zeros on its diagonal: solves with A + B' B for
- * the variables, by conjugate gradients, and leaves the constraints as they are. Use a method that bears a preconditioner which is
- * not quite linear. */
+ * the variables, by conjugate gradients, and leaves the constraints as they are. Use it with SQMR: it changes a little from step to step. */
 precon *precon_augblock_create(void);
 precon *precon_augblock_create_param(void);
 int precon_augblock_setup(precon *P, smat *A);

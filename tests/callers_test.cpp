@@ -85,6 +85,38 @@ TEST(Callers, LeaveOutArrays)
         }
 }
 
+TEST(Callers, SolveBeforeAnythingIsFactorized)
+{
+    for (const int type : {2, 13}) {
+        Problem p = grid(type, 4, 4, 1, 5);
+        Vector b(std::size_t(p.n) * p.parts(), 1), x(b.size());
+        Solver s(type);
+        ASSERT_EQ(s.call(11, p), 0);
+        s.msglvl = 1;
+        testing::internal::CaptureStderr();
+        EXPECT_EQ(call(s, 33, p, b, x, {.a = false, .ia = false, .ja = false}), -1);
+        EXPECT_NE(testing::internal::GetCapturedStderr().find("factorize first"), std::string::npos);
+    }
+}
+
+/// Whatever stands at the end of ia, no row has more entries than columns.
+TEST(Callers, ForgetWhereTheLastRowEnds)
+{
+    for (const int type : {1, 2, -2, 3, 4, -4, 6, 11, 13})
+        for (const int end : {500, 1000000, 2000000000}) {
+            SCOPED_TRACE("type " + std::to_string(type) + ", end " + std::to_string(end));
+            Problem p = grid(type, 4, 4, 1, 5);
+            Vector b(std::size_t(p.n) * p.parts(), 1), x;
+            p.ia.back() = end;
+            for (const bool iterative : {false, true}) EXPECT_LT(Solver(type, 1, iterative).call(13, p, b, x), 0);
+            int error = 0;
+            testing::internal::CaptureStderr();
+            (p.parts() == 2 ? vextral_chkmatrix_z : vextral_chkmatrix)(&type, &p.n, p.a.data(), p.ia.data(), p.ja.data(), &error);
+            EXPECT_EQ(error, 100);
+            EXPECT_NE(testing::internal::GetCapturedStderr().find("Is ia(17) set?"), std::string::npos);
+        }
+}
+
 TEST(Callers, ChangeTheMatrixAfterTheAnalysis)
 {
     const struct { const char* what; std::function<void(Problem&)> change; } changes[] = {

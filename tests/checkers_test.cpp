@@ -32,7 +32,7 @@ TEST(Checkers, Matrix)
 {
     struct { const char* name; int type, n; std::vector<int> ia, ja; Values a; Checked wanted; } cases[] = {
         {"one equation", 11, 1, {1, 2}, {1}, {4}, {0, ""}},
-        {"no equation", 11, 0, {1}, {1}, {4}, {10, "Invalid dimension argument: 0 (required: >1)\n"}},
+        {"no equation", 11, 0, {1}, {1}, {4}, {10, "Invalid dimension argument: 0 (required: >1)\nn, the number of equations, is at least 1\n"}},
         {"complex type", 13, 1, {1, 2}, {1}, {4}, {10, "[VEXTRAL]: CHK Given matrix type is not real: 13\n"}},
         {"unknown type", 5, 1, {1, 2}, {1}, {4}, {10, "[VEXTRAL]: CHK Given matrix type is not real: 5\n"}},
         {"rows from 0", 11, 2, {0, 1, 2}, {1, 2}, {4, 4}, {100, "CSR pointer array entry not ge 1;first error at row index 1\n"}},

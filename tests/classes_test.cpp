@@ -65,6 +65,35 @@ TEST_F(Classes, TheDirectSolverIsOneOfThem)
     }
 }
 
+/// As zema.h lists them: programs write there after they have created an object by name.
+TEST_F(Classes, KeepTheirParametersWhereCallersWriteThem)
+{
+    const unsigned sizes[] = {6, 7};
+    const struct {
+        precon* made;
+        Values reals;
+        std::vector<int> integers;
+    } cases[] = {
+        {precon_cholesky_create_param(2, 0.5), {0.5}, {2}},
+        {precon_ldlt_create_param(2, 0.5), {0.5}, {2}},
+        {precon_ildlt_bk_create_param(1, 2, 3, 4, 5, 6, 7), {6, 7, 5}, {1, 0, 3, 4, 2}},
+        {precon_ilut_create_param(3, 0.5), {0.5}, {3}},
+        {precon_iluc_create_param(1, 2, 3, 4, 5), {3, 4, 5}, {1, 2}},
+        {precon_sor_create_param(3, 0.5), {0.5}, {3}},
+        {precon_blocklu_create_param(2, sizes), {0}, {2, 6, 7}},
+        {precon_block_gs_create_param(2, nullptr, 3, 0.5), {0.5}, {2, 3, 10}},
+        {precon_spaindiag_create_param(4), {0}, {4}},
+        {precon_cp_direct_create_param(4), {0}, {4}},
+        {precon_schilders_create_param(4), {0}, {4}},
+    };
+    for (const auto& c : cases) {
+        const Preconditioner M(c.made);
+        SCOPED_TRACE(M->name);
+        EXPECT_EQ(Values(M->rparam, M->rparam + c.reals.size()), c.reals);
+        EXPECT_EQ(std::vector<int>(M->iparam, M->iparam + c.integers.size()), c.integers);
+    }
+}
+
 TEST_F(Classes, SweepWithoutEndWhereNothingChangesAnyMore)
 {
     const Matrix cases[] = {

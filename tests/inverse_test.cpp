@@ -223,9 +223,13 @@ TEST_F(Inverse, HasEntriesBetweenDiagonalBlocks)
     for (const bool changed : {false, true}) {          // the values since the factorization
         Problem p = from_entries(11, grids * m * m, entries), z = p;
         Solver solver(11, 2);
+        solver.iparm(36) = 2;
         ASSERT_EQ(solver.call(12, p), 0);
         if (changed) std::ranges::fill(z.a, 3);
         ASSERT_EQ(solver.call(-22, z), 0);
+        EXPECT_TRUE(std::filesystem::remove("vextral_inverse_L.dat") && std::filesystem::remove("vextral_inverse_U.dat"));
+        Values b(p.n, 1), kept;
+        ASSERT_EQ(solver.call(33, p, b, kept), 0);
         for (const int column : {0, 100, 300, p.n - 1}) {
             Values unit(p.n), x;
             unit[column] = 1;

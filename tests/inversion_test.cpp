@@ -94,12 +94,12 @@ TEST(Inversion, RowsTimesColumnsGiveOne)
     }
 }
 
-/// Grids that depend on those before them alone have factors of their own. A solve for each column would take ten times the operations
-/// of one factor for all; a triangular matrix full of holes is better off with solves.
+/// Grids that depend on those before them alone have factors of their own, and variables that constraints fix stand apart. A solve for each column would
+/// take ten times the operations of one factor for all; a triangular matrix full of holes is better off with solves.
 TEST(Inversion, OfBlocksTakesTheShorterWay)
 {
     constexpr int m = 30, grids = 8, n = m * m * grids;
-    std::vector<test::Entry> chain, triangle;
+    std::vector<test::Entry> chain, triangle, fixed;
     for (int i = 0; i < n; ++i) {
         chain.push_back({i, i, 7});
         if (i % m > 0) chain.push_back({i, i - 1, -1}), chain.push_back({i - 1, i, -1.5});
@@ -111,20 +111,26 @@ TEST(Inversion, OfBlocksTakesTheShorterWay)
         for (int k = 1; k < 10; ++k)
             if (const int j = (i * 37 + k * k * 101) % 400; j < i) triangle.push_back({i, j, 1});
     }
-    const struct { Problem problem; bool as_one; } cases[] = {{from_entries(11, n, chain), true}, {from_entries(11, 400, triangle), false}};
+    for (int i = 0; i < m * m; ++i) {
+        fixed.push_back({i, i, 4.5});
+        if (i % m > 0) fixed.push_back({i - 1, i, -1});
+        if (i / m > 0) fixed.push_back({i - m, i, -1});
+        if (i % 10 == 0) fixed.push_back({i, m * m + i / 10, 1});
+    }
+    const struct { Problem problem; bool as_one; } cases[] = {
+        {from_entries(11, n, chain), true}, {from_entries(11, 400, triangle), false}, {from_entries(-2, m * m + m * m / 10, fixed), true}};
     for (const auto& [p, as_one] : cases) {
         SCOPED_TRACE(p.n);
         Factored f = factored(p);
-        ASSERT_FALSE(f.analysis->foreign.empty());
-        const auto whole = analysis_for_inverse(*f.analysis, test::view(p));
-        ASSERT_EQ(whole != nullptr, as_one);
-        if (whole) {
-            const double solves = 2. * p.n * double(f.analysis->lower_values() + f.analysis->upper_values());
-            EXPECT_LT(8 * whole->operations, solves);
-        }
+        ASSERT_TRUE(f.analysis->has_gaps());
+        const double solves = 2. * p.n * double(f.analysis->lower_values() + f.analysis->upper_values());
+        EXPECT_EQ(8 * factored(p, {}, {.separates_blocks = false}).analysis->operations < solves, as_one);
         Factored other = factored(p);
         other.factor->matrix ^= 1;                              // as if the values had changed: solves
-        const std::vector<double> z = inverse(p, f), solved = inverse(p, other);
+        std::vector<double> z = p.a;
+        const InverseReport report = inverse_entries(*f.analysis, f.factor, {p.n, p.ia.data(), p.ja.data(), 1}, Keep::nothing, 8, z.data());
+        EXPECT_EQ(report.times.computation > 0, as_one);        // solves have no part in that
+        const std::vector<double> solved = inverse(p, other);
         for (std::size_t k = 0; k < z.size(); ++k) ASSERT_NEAR(z[k], solved[k], 1e-14) << "entry " << k;
     }
 }

@@ -59,6 +59,7 @@ TEST(Messages, EveryWrongArgumentHasItsNumber)
          "[VEXTRAL] *** Input check: matrix_type_new 11 _old 2 are incompatible"},
         {6, 22, [](Solver&, Problem& p) { --p.n; }, "[VEXTRAL] *** Input check: neqns_new 8 _old 9 are incompatible"},
         {7, 11, [](Solver&, Problem& p) { p.n = -1; }, "[VEXTRAL] *** Input check: neqns_new -1"},
+        {7, 12, [](Solver&, Problem& p) { p.n = 0; }, "[VEXTRAL] *** Input check: neqns_new 0"},
         {8, 22, [](Solver&, Problem& p) { --p.ia.back(); },
          "[VEXTRAL] *** Input check: ia(neqns+1)_new 20 _old 21 are incompatible"},
         {8, 11, [](Solver&, Problem& p) { p.ia.back() = 9; }, "[VEXTRAL] *** Input check: ia(neqns+1)_new 8 _old 0 are incompatible"},
@@ -72,7 +73,7 @@ TEST(Messages, EveryWrongArgumentHasItsNumber)
          "[VEXTRAL] *** error vextral: nothing to solve with: factorize first"},
         {100, 0, [](Solver& s, Problem&) { s.mnum = 9; }, "[VEXTRAL] *** error vextral: wrong matrix number, clean 9"},
         {100000, 22, [](Solver& s, Problem& p) { s.call(-1, p); }, "[VEXTRAL] *** error vextral: clean impossible (ido?)\n"
-         "[VEXTRAL] *** error vextral: this phase comes before any analysis, which keeps nothing of diagonal matrices\n"},
+         "[VEXTRAL] *** error vextral: call phase 11 or 12 first. "},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.detail);
@@ -186,6 +187,7 @@ TEST(Messages, FailedSolvesNameTheirReason)
         const Said said = listen([&] { return s.call(c.phase, p, b, x); });
         EXPECT_EQ(said.error, c.error);
         EXPECT_NE(said.errors.find(std::string("\n[VEXTRAL] *** error vextral: ") + c.reason), std::string::npos) << said.errors;
+        if (c.reason == std::string("b holds NaN")) EXPECT_EQ(said.errors.find("pivot"), std::string::npos) << "the matrix is blamed, too";
     }
 }
 

@@ -3,8 +3,8 @@
 #include <random>
 #include <vector>
 
+#include "api/services/ldl_solve.h"
 #include "dense/complete_lu.h"
-#include "dense/ldl_solve.h"
 
 using namespace vx;
 

@@ -47,11 +47,13 @@ Fault check_structure(int type, const Rows& rows)
 {
     const int* ia = rows.start;
     if (!ia || !rows.index) return {10, "Invalid NULL pointer argument"};
-    if (rows.n < 1) return {10, "Invalid dimension argument: %d (required: >1)", rows.n};
+    if (rows.n < 1) return {10, "Invalid dimension argument: %d (required: >1)\nn, the number of equations, is at least 1", rows.n};
     for (int i = 0; i <= rows.n; ++i)
         if (ia[i] < 1) return {100, "CSR pointer array entry not ge 1;first error at row index %d", i + 1};
     for (int i = 1; i <= rows.n; ++i)
         if (ia[i] < ia[i - 1]) return {100, "CSR pointer array not monotonic; first error at row index %d", i + 1};
+    if (ia[rows.n] - ia[rows.n - 1] > rows.n)           // then nobody knows how many columns there are
+        return {100, "The last row has more entries than there are columns. Is ia(%d) set?", rows.n + 1};
     for (int k = 0; k < rows.entries(); ++k)
         if (rows.index[k] < 1 || rows.index[k] > rows.n)
             return {101, "CSR column index out-of-bounds; first error at position %d (index: %d)", k + 1, rows.index[k]};

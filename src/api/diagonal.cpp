@@ -19,7 +19,7 @@ namespace {
 bool is_diagonal(const Request& r, const Handle* handle)
 {
     if (!is_known(r.type) || !r.takes_steps() || r.iparm(Parameter::iterative_solver) == 1) return false;
-    if (!r.ia || !r.ja || r.n < 0 || !has_known_size(r, handle)) return false;
+    if (!r.ia || !r.ja || r.n < 1 || !has_known_size(r, handle)) return false;
     const bool may_be_anything = r.phase == 33 && handle;       // solves with a factor need no matrix
     return (!may_be_anything || has_one_entry_a_row(r)) && has_diagonal_shape(r.matrix());
 }
@@ -94,9 +94,9 @@ int solve_without_factor(const Request& r)
     double* const x = r.x ? r.x : r.b;
     solve_diagonal(matrix, transposed, r.columns, r.b, x);
     if (r.iparm(Parameter::solution_in_b) == 1 && x != r.b) std::copy_n(x, r.values(), r.b);
-    if (!is_finite(r.values(), x))
-        throw Failure(ErrorClass::numerical, ErrorNumber::refinement, "the solution has no finite values" + fault_of_right_sides(r));
-    return 0;
+    if (is_finite(r.values(), x)) return 0;
+    const std::string fault = fault_of_right_sides(r);
+    throw Failure(ErrorClass::numerical, ErrorNumber::right_sides, fault.empty() ? "the solution has no finite values" : fault);
 }
 
 } // namespace vx

@@ -31,6 +31,9 @@ namespace vx {
 
 namespace {
 
+/// For error reports; nothing where there is nothing to say.
+std::string another_line(const std::string& text) { return text.empty() ? "" : "\n[VEXTRAL] *** error vextral: " + text; }
+
 std::string failed_iteration(int status) { return "cgs error iparam(20) " + std::to_string(status); }
 
 /// One call on its way through the phases.
@@ -90,7 +93,10 @@ void Call::run()
     const bool solves_alone = r_.phase == 33;
     std::unique_lock<std::mutex> lock;
     if (handle_) lock = std::unique_lock<std::mutex>(handle_->mutex);
-    if (solves_alone && handle_ && !handle_->has_factor(r_.number)) r_.phase = 23;
+    if (solves_alone && handle_ && !handle_->has_factor(r_.number)) {
+        if (!r_.a || !r_.ia || !r_.ja) throw Failure(ErrorClass::input, ErrorNumber::no_factor, "nothing to solve with: factorize first");
+        r_.phase = 23;
+    }
     check_input(r_, handle_);
     settle_parameters();
     if (r_.analyses()) analyse();
@@ -287,10 +293,10 @@ void Call::solve()
     if (result.lacks_memory) throw Failure(Area::factor);
     if (!result.failed) return;
     const std::string fault = analysis_->plan.partial_solve < 2 ? fault_of_right_sides(r_) : "";
-    const char* const usual = "\n[VEXTRAL] *** error vextral: no solution was found: the matrix is singular, or next to it";
+    if (!fault.empty() && r_.solution() != r_.b) throw Failure(ErrorClass::numerical, ErrorNumber::right_sides, fault);
     throw Failure(ErrorClass::numerical, ErrorNumber::refinement,
-                  "iterative refinement contraction rate greater 0.9,\n[VEXTRAL] *** error vextral: " + unfit_pivot(r_) +
-                      (fault.empty() ? usual : fault));
+                  "iterative refinement contraction rate greater 0.9," + another_line(unfit_pivot(r_)) +
+                      another_line(fault.empty() ? "no solution was found: the matrix is singular, or next to it" : fault));
 }
 
 /// A factor that proves too old is replaced once. That of the matrix itself needs no iteration.
@@ -314,7 +320,8 @@ void Call::iterate(const IterationMode& mode, bool old_factor)
     out_.iteration = result.report();
     out_.refinement_steps = 0;
     out_.residual = 0;
-    if (result.status != 0) throw Failure(ErrorClass::numerical, ErrorNumber::iteration, failed_iteration(result.report()) + fault_of_right_sides(r_));
+    if (result.status != 0)
+        throw Failure(ErrorClass::numerical, ErrorNumber::iteration, failed_iteration(result.report()) + another_line(fault_of_right_sides(r_)));
 }
 
 std::shared_ptr<const Scaling> Call::scaling()

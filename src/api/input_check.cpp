@@ -124,7 +124,7 @@ void check_input(const Request& r, const Handle* handle)
     if (r.factorizes() || iterates || (r.analyses() && matches(r))) check_array(r.a, "a");
     check_vectors(r);
     refuse_if(!r.takes_steps(), 20, no_such_phase, "*** wrong controlstep parameter ido %d", r.phase);
-    refuse_if(!r.analyses() && !stored, 100000, "this phase comes before any analysis, which keeps nothing of diagonal matrices",
+    refuse_if(!r.analyses() && !stored, 100000, "call phase 11 or 12 first. They keep nothing of diagonal matrices, which each phase needs again",
               "[VEXTRAL] *** error vextral: clean impossible (ido?)", r.phase);
 }
 

@@ -26,7 +26,7 @@ namespace {
 
 Slot& slot_to_invert(const Request& r, Handle* handle)
 {
-    if (!handle || !handle->has_factor(r.number)) refuse("no factor to invert");
+    if (!handle || !handle->has_factor(r.number)) refuse("no factor to invert: call phase 12 or 22 first");
     Slot& slot = handle->slots.at(r.number);
     const Analysis& analysis = *handle->analysis;
     const bool is_known = int(slot.factor->type) == r.type || (is_general(slot.factor->type) && int(analysis.plan.given_type) == r.type);

@@ -8,8 +8,8 @@
 #include "api/options.h"
 #include "base/timer.h"
 #include "base/vector.h"
-#include "solve/acceptance.h"
 #include "solve/checks.h"
+#include "solve/equations.h"
 #include "solve/refine.h"
 #include "sparse/product.h"
 
@@ -25,17 +25,21 @@ int worthwhile_steps(int kind, double factorization, double solve)
 
 /// The iteration stops when corrections are small beside the first solution. That may have been much too large, or other unknowns are, in their units.
 /// And where a matrix is singular, solutions grow until rounding errors explain b.
-bool are_solutions(const System& system, Acceptance& rule, double tolerance, int columns, const double* b, const double* x)
+bool are_solutions(Equations& equations, double tolerance, int columns, const double* b, const double* x)
 {
     std::vector<Fit> fits(columns);
-    rule.product().compare(columns, x, b, fits.data());
+    std::vector<double> residual, sizes;
+    equations.product().compare(columns, x, b, fits.data());
     for (const Fit& fit : fits) {
-        const bool fits = fit.backward <= tolerance, is_clear = residual_is_small_beside_b(fit);
-        if (!fits || !is_clear) rule.look(b, x);
-        if (!fits && !(fit.residual <= tolerance * fit.right_side && rule.misses_no_equation(b))) return false;
-        if (!is_clear && !(rule.excess_of_rounding(b, x) <= 1)) return false;
-        b += system.length();
-        x += system.length();
+        if (!is_small_beside_b(fit)) return false;
+        if (fit.backward > tolerance) {
+            residual.resize(equations.length());
+            sizes.resize(equations.length());
+            const Quality found = equations.look(b, x, residual.data(), sizes.data());
+            if (!(fit.residual <= tolerance * fit.right_side && found.fitted.residual <= 1e-4 * found.fitted.right_side)) return false;
+        }
+        b += equations.length();
+        x += equations.length();
     }
     return true;
 }
@@ -81,14 +85,14 @@ KrylovResult solve_by_iteration(const Request& r, const Matrix& matrix, const It
     }
 
     const System system{matrix, analysis, factor, options};
-    Acceptance rule(system);
-    const auto multiply = [&](const double* in, double* out) { rule.product().multiply(r.columns, in, out); };
+    Equations equations(system);
+    const auto multiply = [&](const double* in, double* out) { equations.product().multiply(r.columns, in, out); };
     KrylovResult result;
     for (int round = 1; result.status == 0; ++round) {
         const KrylovResult next = iterate(krylov, is_complex(analysis.plan.type), r.n, r.columns, multiply, solve, b, x);
         result.steps += next.steps;
         // Corrections of what is right already are rounding errors, with which an iteration may break down.
-        if (next.status != KrylovResult::no_method && are_solutions(system, rule, 10 * mode.tolerance, r.columns, b, x)) break;
+        if (next.status != KrylovResult::no_method && are_solutions(equations, 10 * mode.tolerance, r.columns, b, x)) break;
         result.status = next.status == 0 && round == 3 ? -3 : next.status;
     }
 

@@ -88,8 +88,7 @@ std::string unfit_pivot(const Request& request)
 std::string fault_of_right_sides(const Request& r)
 {
     if (is_finite(r.values(), r.b)) return "";
-    const char* const where = r.solution() == r.b ? "b or its solution" : "b";
-    return std::string("\n[VEXTRAL] *** error vextral: ") + where + " holds NaN or infinite values";
+    return std::string(r.solution() == r.b ? "b or its solution" : "b") + " holds NaN or infinite values";
 }
 
 int report_failure(const Request& request, const Failure& failure)

@@ -10,7 +10,7 @@ namespace vx {
 /// What callers are told of any pivot that a matrix of their type can't have.
 std::string unfit_pivot(const Request& request);
 
-/// One more line where a solve for whole vectors has failed because of b; else empty.
+/// What is wrong with b after a solve for whole vectors has failed; empty: nothing.
 std::string fault_of_right_sides(const Request& request);
 
 /// Explains a failure on standard error when the caller wants messages. Returns the error word.

@@ -26,7 +26,7 @@ enum class ErrorClass : int {
 struct ErrorNumber {
     enum : int {
         pattern = 21, no_factor = 22, released_number = 100,
-        pivot = -1, iteration = -3, refinement = -112, solve_step = 26,
+        pivot = -1, iteration = -3, refinement = -112, solve_step = 26, right_sides = 27,
         short_supernode = -180, too_many_edges = -182,
     };
 };

@@ -122,7 +122,7 @@ Values solve_for_places(const Analysis& a, const Factor& factor, const Places& p
     Values values(places.size() * parts);
     std::vector<int> numbers;
     if (!beside_factor) numbers = all_of(places);
-    else if (!a.matched_row.empty() || a.has_gaps())
+    else
         for (std::size_t k = 0; k < places.size(); ++k)
             if (map.find(places[k].row, places[k].column).at < 0) numbers.push_back(int(k));
     Places inside(places.size());

@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "krylov/classes.h"
 #include "sparse/algebra.h"
 #include "sparse/arrange.h"
 
@@ -18,20 +19,12 @@ constexpr const char* table_names[] = {
 };
 constexpr int table_size = std::size(table_names);
 
-OwnedPreconditioner new_threshold(int fill)
-{
-    OwnedPreconditioner M = new_preconditioner("ILUT");
-    M->iparam[0] = fill;
-    M->rparam[0] = 1e-4;
-    return M;
-}
-
 /// By its row in the table.
-OwnedPreconditioner new_for_block(int row)
+OwnedPreconditioner new_for_block(int row, const smat& block)
 {
     const std::string_view name = table_names[row];
-    if (name == "ILUT") return new_threshold(50);
-    if (name == "LU") return new_preconditioner("LU");
+    if (name == "ILUT") return new_inner<BalancedThreshold>(block, {.most = 50});
+    if (name == "LU") return new_inner<Exact>(block);
     log::error("Preconditioner %s not supported.", table_names[row]);
     return nullptr;
 }
@@ -68,10 +61,7 @@ template <class T> BlockRows<T>::BlockRows(const Entries<T>& A, const std::vecto
             }
             end_row(others_);
         }
-        diagonal_.push_back(size > 0 ? make() : nullptr);
-        if (!diagonal_.back()) continue;
-        const Sparse<T> block = submatrix(A, first, end, first, end);
-        set_up_inner(*diagonal_.back(), view(block));
+        diagonal_.push_back(size > 0 ? make(view(submatrix(A, first, end, first, end))) : nullptr);
     }
 }
 
@@ -103,7 +93,7 @@ BlockSubstitution::BlockSubstitution(precon& M, const smat& A)
     const bool given = std::any_of(sizes, sizes + std::max(blocks, 0), [](int size) { return size != 0; });
     rows_ = std::make_unique<BlockRows<double>>(
         entries<double>(A), checked_sizes(given ? std::vector(sizes, sizes + blocks) : std::vector<int>(), blocks, int(A.n)),
-        [] { return new_threshold(300); });
+        [](const smat& block) { return new_inner<BalancedThreshold>(block, {.most = 300}); });
 }
 
 void BlockSubstitution::apply(const vec& x, vec& y)
@@ -119,7 +109,7 @@ BlockRelaxation::BlockRelaxation(precon& M, const smat& A) : kind_(M.iparam[1]),
     const int* const given = static_cast<const int*>(M.prep);
     const std::vector<int> sizes = checked_sizes(given ? std::vector(given + 1, given + 1 + *given) : std::vector<int>(), M.iparam[0], int(A.n));
     const auto build = [&]<class T>(std::unique_ptr<BlockRows<T>>& rows) {
-        rows = std::make_unique<BlockRows<T>>(entries<T>(A), sizes, [=] { return new_for_block(row); });
+        rows = std::make_unique<BlockRows<T>>(entries<T>(A), sizes, [=](const smat& block) { return new_for_block(row, block); });
     };
     if (A.is_complex) build(complex_);
     else build(real_);

@@ -12,7 +12,7 @@ namespace vx {
 /// A matrix in blocks. Those on the diagonal have preconditioners of their own.
 template <class T> class BlockRows {
 public:
-    using Make = std::function<OwnedPreconditioner()>;      // a new one for each block; null: the block counts as the identity
+    using Make = std::function<OwnedPreconditioner(const smat& block)>;     // null: the block counts as the identity
 
     /// The sizes must add up to the order of A, which has both triangles.
     BlockRows(const Entries<T>& A, const std::vector<int>& sizes, const Make& make);

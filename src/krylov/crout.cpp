@@ -276,64 +276,68 @@ double most_growth(const Entries<double>& A) { return std::ranges::count(diagona
 
 } // namespace
 
-BalancedCrout::BalancedCrout(precon& M, const smat& A) : work_(A.n)
+BalancedCrout::BalancedCrout(precon& M, const smat& A)
+    : BalancedCrout(Rules{.drop = M.rparam[0], .fill = M.rparam[1], .least_pivot = M.rparam[2], .drop_style = M.iparam[0], .fill_strategy = M.iparam[1],
+                          .only_analyses = M.phase == 11, .before = M.phase == 22 || M.phase == 23 ? kept<BalancedCrout>(&M) : nullptr}, A)
+{
+    if (entries() > 0) M.iparam[7] = clamped(entries());
+}
+
+BalancedCrout::BalancedCrout(const Rules& rules, const smat& A) : work_(A.n)
 {
     const double start = wall_seconds();
-    const unsigned style = unsigned(M.iparam[0]);
-    check_fill_strategy(M.iparam[1]);
+    const unsigned style = unsigned(rules.drop_style);
+    check_fill_strategy(rules.fill_strategy);
     if (style > 2) throw Failure(ErrorClass::input, 0, "Unknown dropping style.");
     if (style == 1) log::error("Unknown dropping style.");          // there is no such rule; the first one serves
-    log::status("Setting up ILUC (%s dropping, %.2e, %.1f, %.1e) ...", drop_styles[style], M.rparam[0], M.rparam[1], M.rparam[2]);
-    log::status(" - max. # levels:      %d", M.iparam[5]);
+    log::status("Setting up ILUC (%s dropping, %.2e, %.1f, %.1e) ...", drop_styles[style], rules.drop, rules.fill, rules.least_pivot);
+    log::status(" - max. # levels:      0");
 
     const Entries<double> entries = vx::entries<double>(A);
-    if (analyse(M, entries, M.phase == 22 || M.phase == 23 ? kept<BalancedCrout>(&M) : nullptr) || M.phase == 11) return;
-    factorize(M, entries);
+    if (analyse(rules, entries) || rules.only_analyses) return;
+    factorize(rules, entries);
     report(factor_, A.nnz, wall_seconds() - start);
 }
 
 /// Looks for an exact factor, or else for an order. True: there is such a factor.
-bool BalancedCrout::analyse(precon& M, const Entries<double>& A, BalancedCrout* before)
+bool BalancedCrout::analyse(const Rules& rules, const Entries<double>& A)
 {
-    const bool completes = M.iparam[mode_completes] != 0, only_analyses = M.phase == 11;
-    const int threads = std::max(M.iparam[mode_threads], 1);
+    BalancedCrout* const before = rules.before;
     Pattern graph;
-    if (completes && !(before && before->is_large_)) {
-        if (before && before->exact_ && before->exact_->renew(A) && take(M, std::move(before->exact_))) return true;
+    if (rules.completes && !(before && before->is_large_)) {
+        if (before && before->exact_ && before->exact_->renew(A) && take(std::move(before->exact_))) return true;
         graph = adjacency(A.rows);
-        auto exact = is_network(graph) ? analyse_small_factor(A, graph, M.rparam[1], threads, ExactFactor<double>::Diagonal::weak) : nullptr;
-        if (exact && !only_analyses) exact->complete();
-        if (take(M, std::move(exact))) return true;
+        auto exact = is_network(graph) ? analyse_small_factor(A, graph, rules.fill, rules.threads, ExactFactor<double>::Diagonal::weak) : nullptr;
+        if (exact && !rules.only_analyses) exact->complete();
+        if (take(std::move(exact))) return true;
     }
     balance_ = Balance(A, Balance::Order::fill_reducing, std::move(graph), before ? &before->balance_ : nullptr);
     log::status(balance_.moves_rows() ? "USING MPS scaling." : "Permutation is the identical permutation!");
-    is_large_ = !is_small_factor(balance_.growth(), M.rparam[1]);
-    return completes && !is_large_ && take(M, std::make_unique<ExactFactor<double>>(A, threads, only_analyses));
+    is_large_ = !is_small_factor(balance_.growth(), rules.fill);
+    return rules.completes && !is_large_ && take(std::make_unique<ExactFactor<double>>(A, rules.threads, rules.only_analyses));
 }
 
-bool BalancedCrout::take(precon& M, std::unique_ptr<ExactFactor<double>> exact)
+bool BalancedCrout::take(std::unique_ptr<ExactFactor<double>> exact)
 {
     if (!exact || exact->error() != 0) return false;
     exact_ = std::move(exact);
-    M.iparam[7] = clamped(exact_->entries());
     return true;
 }
 
-void BalancedCrout::factorize(precon& M, const Entries<double>& A)
+void BalancedCrout::factorize(const Rules& rules, const Entries<double>& A)
 {
-    const double room = M.rparam[1] > 0 ? M.rparam[1] * A.rows.entries() / std::max(A.rows.n, 1) : A.rows.n;
+    const double room = rules.fill > 0 ? rules.fill * A.rows.entries() / std::max(A.rows.n, 1) : A.rows.n;
     const Sparse<double> matrix = balance_.matrix(A);
-    const bool makes_up = M.iparam[mode_makes_up] != 0 && is_diffusion(matrix);
+    const bool makes_up = rules.makes_up && is_diffusion(matrix);
     factor_ = CroutFactor(matrix, {
-        .drop = M.rparam[0] * (makes_up ? 2 : 1),       // half of the steps leaves less to be gained by a dense factor
-        .base = M.iparam[0] == 2 ? CroutRules::Base::largest : CroutRules::Base::pivot,
+        .drop = rules.drop * (makes_up ? 2 : 1),        // half of the steps leaves less to be gained by a dense factor
+        .base = rules.drop_style == 2 ? CroutRules::Base::largest : CroutRules::Base::pivot,
         .most = int(std::min<double>(room, A.rows.n)),
-        .most_places = M.iparam[mode_gives_up] != 0 ? most_growth(A) * A.rows.entries() : std::numeric_limits<double>::infinity(),
-        .least_pivot = M.rparam[2],
+        .most_places = rules.gives_up ? most_growth(A) * A.rows.entries() : std::numeric_limits<double>::infinity(),
+        .least_pivot = rules.least_pivot,
         .made_up = makes_up ? made_up_in_diffusion : 0,
-        .single = M.rparam[0] > std::numeric_limits<float>::epsilon(),
+        .single = rules.drop > std::numeric_limits<float>::epsilon(),
     });
-    M.iparam[7] = clamped(std::int64_t(factor_.entries()));
 }
 
 void BalancedCrout::apply(const vec& x, vec& y)

@@ -61,19 +61,30 @@ private:
     LargeVector<double> inverse_;               // of D
 };
 
-/// The class ILUC: matching, scaling and a fill-reducing order, then Crout's elimination. In the iterative mode, a
-/// factor that is small enough is exact. Phase 11 only looks for the order, which phases 22 and 23 take over from the state before.
+/// The class ILUC: matching, scaling and a fill-reducing order, then Crout's elimination.
 class BalancedCrout {
 public:
+    struct Rules {
+        double drop = 5e-3, fill = 10, least_pivot = 1e-8;
+        int drop_style = 0, fill_strategy = 1;
+        bool only_analyses = false;             // looks for an order and makes no factor yet
+        BalancedCrout* before = nullptr;        // for the same entries; gives away what it found out about these
+        int threads = 1;                        // at most
+        bool completes = false;                 // a factor that is small enough is exact
+        bool makes_up = false;                  // the diagonal makes up for what is dropped, where that can do no harm
+        bool gives_up = false;                  // a factor that grows far beyond the matrix is a failure
+    };
+
     BalancedCrout(precon& M, const smat& A);
+    BalancedCrout(const Rules& rules, const smat& A);
     void apply(const vec& x, vec& y);
     std::int64_t entries() const { return exact_ ? exact_->entries() : std::int64_t(factor_.entries()); }     // 0: there is no factor yet
     double log_determinant() const { return exact_ ? exact_->log_determinant() : factor_.log_determinant() - balance_.log_scale(); }
 
 private:
-    bool analyse(precon& M, const Entries<double>& A, BalancedCrout* before);
-    bool take(precon& M, std::unique_ptr<ExactFactor<double>> exact);
-    void factorize(precon& M, const Entries<double>& A);
+    bool analyse(const Rules& rules, const Entries<double>& A);
+    bool take(std::unique_ptr<ExactFactor<double>> exact);
+    void factorize(const Rules& rules, const Entries<double>& A);
 
     Balance balance_;
     bool is_large_ = false;                             // an exact factor

@@ -8,9 +8,10 @@ namespace {
 template <class T> class Gmres final : public Steps<T> {
 public:
     Gmres(const Operator<T>& A, std::span<T> x, std::span<const T> b, precon* M, const Options& options, GmresRoom<T>* room)
-        : Steps<T>("GMRES (" + std::to_string(std::max(options.restart, 1)) + ")", A, x, b, M, options), room_(room ? *room : own_)
+        : Steps<T>("GMRES (" + std::to_string(std::max(options.restart, 1)) + ")", A, x, b, M, options), most_(std::max(options.restart, 1)),
+          room_(room ? *room : own_)
     {
-        log::status("[GMRES (%d) solving...]", std::max(options.restart, 1));
+        log::status("[GMRES (%d) solving...]", most_);
         log_rules(options, "     ", "\n");
         r_.resize(b.size());
         w_.resize(b.size());
@@ -64,7 +65,7 @@ private:
         rates_.add(progress_.rate());
         if (rates_.stagnate(progress_.last(), options_.patience)) return stagnated;
         log::status("[GMRES step %3d,  rel.res.: %.3e,  rate: %2.3f]", k_, progress_.last(), progress_.rate());
-        if (j + 1 == std::max(options_.restart, 1)) return begin_next();
+        if (j + 1 == most_) return begin_next();
         if (int(V_.size()) < j + 2) V_.resize(j + 2);
         normalize(w_, length, V_[j + 1]);
         return going_on;
@@ -90,24 +91,20 @@ private:
     {
         add_combination<T>(V_, problem_.solution(), x_);
         problem_.begin({});
+        ++k_;                                                           // if this was the last one, callers know it like that
         if (progress_.is_solved(x_)) {
             log::status("GMRES exit, rel.-res.: %e.", progress_.last());
-            return end_cycles(solved);
+            return solved;
         }
         const double before = std::exchange(r_norm_, precondition_to_r(progress_.rest()));
-        if (!(r_norm_ < before)) return end_cycles(stagnated);          // as all further ones would be
+        if (!(r_norm_ < before)) return stagnated;                      // as all further cycles would be
+        --k_;
         begin();
         return going_on;
     }
 
-    /// Callers know one step more then.
-    Status end_cycles(Status status)
-    {
-        ++k_;
-        return status;
-    }
-
     using Steps<T>::A_, Steps<T>::x_, Steps<T>::M_, Steps<T>::options_, Steps<T>::progress_, Steps<T>::k_;
+    const int most_;                                                    // vectors of a cycle
     GmresRoom<T> own_, &room_;
     std::vector<std::vector<T>>& V_ = room_.basis;
     std::vector<T>&r_ = room_.r, &w_ = room_.w, &trial_ = room_.trial;

@@ -75,7 +75,7 @@ public:
     void prepare(const zema_pars& rules, const IterativeCall& call, bool patient = false);
     /// What the preconditioner tells about the matrix.
     void tell(const zema_pars& rules, const IterativeCall& call, IterativeResult& result) const;
-    bool is_only_analysed() const { return M_ && M_->phase == 11; }
+    bool is_only_analysed() const { return M_ && phase_ == 11; }
     /// Whether a patient one may help: rows that wait can do harm.
     bool has_alternative() const;
 
@@ -111,10 +111,10 @@ public:
     void release() { M_.reset(); }
 
 private:
-    template <class T> void build(const zema_pars& rules, const IterativeCall& call);
-
     OwnedPreconditioner M_;
     int code_ = 0;                      // which one it is
+    int phase_ = 0;                     // of the call that made it
+    bool patient_ = false;
     int n_ = 0;                         // of the matrix that it was made for
     bool is_complex_ = false;
     StepTimes step_times_;

@@ -84,23 +84,6 @@ template <class T> std::vector<double> scale_diagonal(const Entries<T>& A)
     return scale;
 }
 
-/// Factors that give each row a largest entry near 1.
-template <class T> std::vector<double> equilibrate(const Entries<T>& A)
-{
-    std::vector<double> scale(A.rows.n, 1), largest(A.rows.n);
-    for (int pass = 0; pass < 3; ++pass) {
-        std::fill(largest.begin(), largest.end(), 0.0);
-        A.each([&](int i, int j, T value) {
-            const double size = std::abs(value) * scale[i] * scale[j];
-            largest[i] = std::max(largest[i], size);
-            largest[j] = std::max(largest[j], size);
-        });
-        for (int i = 0; i < A.rows.n; ++i)
-            if (largest[i] > 0 && std::isfinite(largest[i])) scale[i] /= std::sqrt(largest[i]);
-    }
-    return scale;
-}
-
 /// Whether a pivot of one row may be too small to be taken at once.
 template <class T> bool has_weak_diagonal(const Entries<T>& A, const std::vector<double>& scale)
 {
@@ -121,12 +104,13 @@ template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, bo
         result.order = std::move(partner);
         return result;
     }
+    const auto type = is_complex_value<T> ? MatrixType::complex_symmetric : MatrixType::real_symmetric;
+    const auto balanced = [&] { return equalized({type, A.rows, reinterpret_cast<const double*>(A.values)}, A.rows.n).row; };
     const bool matches = kind >= LevelOrder::matched_dissection;
-    result.scale = matches ? scale_diagonal(A) : equilibrate(A);
+    result.scale = matches ? scale_diagonal(A) : balanced();
     if (matches ? result.scale.empty() : has_weak_diagonal(A, result.scale)) {
-        const auto type = is_complex_value<T> ? MatrixType::complex_symmetric : MatrixType::real_symmetric;
         const Plan plan{.type = type, .threads = threads, .matching = Plan::Matching::pairs, .scaling = true};
-        result.scale = equilibrate(A);                      // of many scalings by a matching, units would choose one that needs more steps
+        result.scale = balanced();                      // of many scalings by a matching, units would choose one that needs more steps
         std::vector<T> values;
         values.reserve(A.rows.entries());
         A.each([&](int i, int j, T value) { values.push_back(value * result.scale[i] * result.scale[j]); });

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "dense/blas.h"
-#include "krylov/exact.h"
+#include "krylov/classes.h"
 #include "krylov/lsqr.h"
 #include "krylov/methods.h"
 
@@ -165,10 +165,7 @@ void LocalProblem::solve_by_gmres(std::span<double> x)
     std::fill(x.begin(), x.end(), 0);
     if (B_.column.empty()) return;
     const log::Level silence(0);
-    const OwnedPreconditioner M = new_preconditioner("ILDLT_BK");
-    std::copy_n(std::array{0, 0, 1, 2, 0}.data(), 5, M->iparam);
-    std::copy_n(std::array{1e-6, 1e-8, 5.0}.data(), 3, M->rparam);
-    set_up_inner(*M, view(B_));
+    const OwnedPreconditioner M = new_inner<NeighbourLdl>(view(B_), {.drop = 1e-6, .least_pivot = 1e-8, .fill = 5});
     Options options;
     options.tolerance = 1e-5;
     options.steps = 50;

@@ -1,5 +1,6 @@
 #include "krylov/multigrid.h"
 
+#include "krylov/classes.h"
 #include "krylov/coarsen.h"
 #include "krylov/progress.h"
 #include "krylov/rounds.h"
@@ -215,12 +216,7 @@ Sparse<double> IndependentSetMultigrid::coarsen(Grid& grid, int level)
     grid.position = std::move(split_rows.position);
     grid.reordered = true;
     if (by.smoothing_method == 2) log::error("GS smoothing setup (=nothing).");
-    if (by.smoothing_method == 1) {
-        grid.smoother = new_preconditioner("ILUT");
-        grid.smoother->iparam[0] = int(by.ilut_fill);
-        grid.smoother->rparam[0] = by.ilut_thresh;
-        set_up_inner(*grid.smoother, view(grid.own));
-    }
+    if (by.smoothing_method == 1) grid.smoother = new_inner<BalancedThreshold>(view(grid.own), {.drop = by.ilut_thresh, .most = int(by.ilut_fill)});
 
     split(grid, grid.A, fine_points, true);
     grid.inverse.columns = fine_points;
@@ -293,10 +289,7 @@ void ClassicalMultigrid::smooth(Grid& grid, std::span<double> x, std::span<const
 {
     log::status(first ? "GMRES pre-smoothing on level %d of %d ..." : "GMRES  post-smoothing on level %d of %d ...",
                 int(&grid - grids().data()) + 1, int(grids().size()));
-    if (!grid.smoother) {
-        grid.smoother = new_preconditioner("DIAG");
-        set_up_inner(*grid.smoother, view(grid.A));
-    }
+    if (!grid.smoother) grid.smoother = new_inner<Diagonal>(view(grid.A));
     Options options;
     options.steps = options.restart = 5;
     options.tolerance = 0;                          // how far to go is up to who counts the cycles

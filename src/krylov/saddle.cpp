@@ -7,6 +7,7 @@
 
 #include "base/vector.h"
 #include "dense/blas.h"
+#include "krylov/classes.h"
 #include "krylov/methods.h"
 #include "order/ordering.h"
 #include "sparse/adjacency.h"
@@ -30,16 +31,6 @@ double norm_of(const Entries<double>& A, const char* name)
 
 void log_line(const std::string& text = "") { log::status("%s", text.c_str()); }
 
-OwnedPreconditioner new_inner()
-{
-    OwnedPreconditioner M = new_preconditioner("ILDLT_BK");
-    const int integers[] = {0, 0, 1, 1, 0};
-    const double reals[] = {1e-3, 1e-16, 30};
-    std::copy(std::begin(integers), std::end(integers), M->iparam);
-    std::copy(std::begin(reals), std::end(reals), M->rparam);
-    return M;
-}
-
 } // namespace
 
 Augmented::Augmented(precon&, const smat& A)
@@ -62,8 +53,7 @@ Augmented::Augmented(precon&, const smat& A)
     position_.resize(leading);
     invert(order(adjacency_of_triangle(sum), {}, {}).perm, position_.data());
     system_ = permuted<double>(sum, position_);
-    inner_ = new_inner();
-    set_up_inner(*inner_, view(system_));
+    inner_ = new_inner<NeighbourLdl>(view(system_), {.drop = 1e-3, .least_pivot = 1e-16, .fill = 30});
     b_.resize(leading);
     x_.resize(leading);
 }

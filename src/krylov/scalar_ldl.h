@@ -75,7 +75,15 @@ private:
 };
 
 /// The class ICHOL. The square root of D is left where it is.
-struct IncompleteCholesky : ScalarLdl { IncompleteCholesky(precon& M, const smat& A); };
+struct IncompleteCholesky : ScalarLdl {
+    /// For the iterative mode, where any units are alike, the diagonal makes up for what is dropped, and too many entries are a failure.
+    struct Rules {
+        double drop = 0.01, fill = 2;   // fill: how many entries L may have for each one of the whole matrix
+        int threads = 1;                // at most
+    };
+    IncompleteCholesky(precon& M, const smat& A);
+    IncompleteCholesky(const Rules& rules, const smat& A);
+};
 /// The class ILDLT. iparam[7] gets the entries of L.
 struct IncompleteLdl : ScalarLdl { IncompleteLdl(precon& M, const smat& A); };
 

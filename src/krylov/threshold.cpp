@@ -113,27 +113,21 @@ void ThresholdFactor::solve(std::span<double> x) const
     for (int i = n; i-- > 0;) x[i] = subtract(upper_, i) * inverse_[i];
 }
 
-BalancedThreshold::BalancedThreshold(const Entries<double>& A, double drop, int most)
-    : balance_(A, Balance::Order::fill_reducing), factor_(balance_.matrix(A), drop, most), work_(A.rows.n)
-{
-}
-
-BalancedThreshold::BalancedThreshold(precon& M, const smat& A)
+BalancedThreshold::BalancedThreshold(const Rules& rules, const smat& A) : work_(A.n)
 {
     const double start = wall_seconds();
-    log::status("[ILUT init (%e, %d).]", M.rparam[0], M.iparam[0]);
-    *this = BalancedThreshold(entries<double>(A), M.rparam[0], M.iparam[0]);
+    log::status("[ILUT init (%e, %d).]", rules.drop, rules.most);
+    balance_ = Balance(entries<double>(A), Balance::Order::fill_reducing);
+    factor_ = ThresholdFactor(balance_.matrix(entries<double>(A)), rules.drop, rules.most);
     log::status("[ILUT finished.  nnz: %zu  (mat: %u).]", factor_.entries(), A.nnz);
     log::status("ILUT took %f secs.", wall_seconds() - start);
 }
 
-void BalancedThreshold::solve(std::span<const double> x, std::span<double> y)
+void BalancedThreshold::apply(const vec& x, vec& y)
 {
-    balance_.into<double>(x, work_);
+    balance_.into<double>(values<double>(x), work_);
     factor_.solve(work_);
-    balance_.back<double>(work_, y);
+    balance_.back<double>(work_, values<double>(y));
 }
-
-void BalancedThreshold::apply(const vec& x, vec& y) { solve(values<double>(x), values<double>(y)); }
 
 } // namespace vx

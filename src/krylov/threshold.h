@@ -29,10 +29,14 @@ private:
 /// The class ILUT: matching, scaling and a fill-reducing order around it.
 class BalancedThreshold {
 public:
-    BalancedThreshold(precon& M, const smat& A);
-    BalancedThreshold(const Entries<double>& A, double drop, int most);
+    struct Rules {
+        double drop = 1e-4;             // multipliers up to this, and entries up to so many times the pivot
+        int most = 30;                  // entries of each row of L and U
+    };
+
+    BalancedThreshold(precon& M, const smat& A) : BalancedThreshold(Rules{.drop = M.rparam[0], .most = M.iparam[0]}, A) {}
+    BalancedThreshold(const Rules& rules, const smat& A);
     void apply(const vec& x, vec& y);
-    void solve(std::span<const double> x, std::span<double> y);
 
 private:
     Balance balance_;

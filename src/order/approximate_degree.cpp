@@ -37,8 +37,8 @@ std::size_t space_for(const Pattern& graph)
 ///
 ///     degree(i)  <=  |adj(i) \ p|  +  |p \ {i}|  +  Σ |e \ p|      over the elements e != p of i
 ///
-/// Lists of hundreds of entries wait until enough new elements have come for the time that they take. Nothing has to be noted for that: what
-/// absorbed an entry stands in its place. The bounds hold meanwhile, but are less close.
+/// Where most lists are shorter, those of hundreds of entries wait until enough new elements have come for the time that they take. Nothing has to be
+/// noted for that: what absorbed an entry stands in its place. The bounds hold meanwhile, but are less close.
 ///
 /// P. R. Amestoy, T. A. Davis and I. S. Duff, An approximate minimum degree ordering algorithm, SIAM J. Matrix Anal. Appl. 17, 1996.
 class Elimination {
@@ -53,11 +53,10 @@ private:
     struct Link { int next, previous; };        // vertices of one degree form a ring with link_[n_ + degree]
 
     static constexpr int buckets = 512, is_pivot = -1;      // is_pivot: instead of the number of elements
-    static constexpr int long_list = 300;       // where some rows are long, 150 leave up to a tenth more fill, 600 take twice as long
     static constexpr int steps_a_visit = 16;    // of a new element, through a long list
 
     int* entries(const List& list) { return pool_.data() + list.start; }
-    bool is_long(int i) const { return list_[i].length > long_list; }
+    bool is_long(int i) const { return list_[i].length > long_list_; }
     void push(int i, int degree);
     void pop(int i);
     void absorb(int i, int into);
@@ -83,6 +82,7 @@ private:
     std::vector<int> numbering();
 
     const int n_;
+    const int long_list_;                       // where some rows are long, 150 leave up to a tenth more fill, 600 take twice as long
     std::vector<int> last_;                     // vertices with long lists
     int left_;                                  // vertices that are neither eliminated nor last
     std::vector<List> list_;
@@ -106,8 +106,8 @@ private:
 };
 
 Elimination::Elimination(const Pattern& graph, double longest)
-    : n_(graph.n), left_(n_), list_(n_), size_(n_), weight_(n_, 1), link_(2 * std::size_t(n_) + 1), parent_(n_, n_),
-      pool_(space_for(graph)), end_(graph.entries()), next_(n_), visits_(n_)
+    : n_(graph.n), long_list_(std::max(300, 2 * (graph.entries() / std::max(n_, 1)))), left_(n_), list_(n_), size_(n_), weight_(n_, 1),
+      link_(2 * std::size_t(n_) + 1), parent_(n_, n_), pool_(space_for(graph)), end_(graph.entries()), next_(n_), visits_(n_)
 {
     bucket_.fill(-1);
     pivots_.reserve(n_);

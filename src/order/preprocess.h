@@ -6,20 +6,10 @@
 
 #include "base/plan.h"
 #include "order/diagonal_blocks.h"
+#include "order/scaling.h"
 #include "sparse/rows.h"
 
 namespace vx {
-
-/// Entry (i, j) of the caller's matrix counts as row[i] · a(i, j) · column[j]. Symmetric types: both vectors are the same.
-struct Scaling {
-    std::vector<double> row, column;
-
-    /// The logarithm of the product of all these factors.
-    double log_product() const;
-};
-
-/// Null for factors whose products with entries could overflow: they are worse than none.
-std::shared_ptr<const Scaling> scaling_by(std::vector<double> row, std::vector<double> column);
 
 /// What the values say about the order of elimination. Each part is empty when the plan does not ask for it.
 struct Preprocessing {

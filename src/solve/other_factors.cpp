@@ -160,6 +160,11 @@ std::shared_ptr<const OtherFactor> other_factor(const FirstFactor& first, Pivots
     return other;
 }
 
+System with_factor(const System& system, const OtherFactor& other)
+{
+    return {system.matrix, other.orthogonal ? system.analysis : *other.analysis, other.factor, system.options, other.orthogonal.get()};
+}
+
 double steps_worth_pairs(const FirstFactor& first)
 {
     constexpr double matching = 300, operation = 0.04, entry = 15;      // in relation to the time that a solve takes for an entry of the factor

@@ -3,21 +3,17 @@
 #include <memory>
 #include <vector>
 
-#include "order/preprocess.h"
-#include "sparse/values.h"
+#include "order/scaling.h"
 
 namespace vx {
 
-/// Rows and columns divided by these leave entries of at most 1, and after some passes one of about 1 in each.
+/// What rows and columns are divided by to become comparable. Symmetric matrices have the same sizes on both sides.
 struct Sizes { std::vector<double> row, column; };
 
 /// The sizes that a scaling of n equations was made for; null: none, so all are 1.
 Sizes sizes_of(const Scaling* scaling, int n);
 
-/// Each pass halves the exponents of what is left. Triangles count as the whole matrix; both sides of it then get the same sizes.
-void fit_sizes(Sizes& sizes, const Matrix& matrix, int passes);
-
-/// The sizes that enough passes make of equal ones.
+/// Those that leave a largest entry of about 1 in each row and column.
 Sizes fitted_to(const Matrix& matrix);
 
 /// The largest modulus of an entry after scaling; null: as it is. What is not finite comes first.

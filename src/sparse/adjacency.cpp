@@ -90,10 +90,13 @@ void check_pattern(const Rows& rows, bool triangle)
     if (count_steps(rows.start, rows.n + 1, std::less()) > 0)
         for (int i = 0; i < rows.n; ++i)
             if (rows.end(i) < rows.first(i)) refuse(i, "ends before it starts");
-    if (is_sorted(rows, triangle)) return;              // as nearly always, which takes less time than the search for faults
+    const int last = rows.n - 1, most = triangle ? 1 : rows.n;
+    const bool is_endless = last >= 0 && rows.end(last) - rows.first(last) > most;      // then nobody knows how many columns there are
+    if (!is_endless && is_sorted(rows, triangle)) return;       // as nearly always, which takes less time than the search for faults
 
     std::vector<int> seen(rows.n, -1);
     for (int i = 0; i < rows.n; ++i) {
+        if (is_endless && i == last) refuse(i, "has more entries than there is room for. Is ia(n+1) set?");
         for (int p = rows.first(i); p < rows.end(i); ++p) {
             const int j = rows.column(p);
             if (j < 0 || j >= rows.n) refuse(i, "a column index lies outside the matrix");

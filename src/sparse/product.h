@@ -22,7 +22,6 @@ struct Fit {
     double residual = 0;            // the largest modulus of b - A·x
     double right_side = 0;          // and of b
     double terms = 0;               // and of |b| + |A|·|x|
-    bool creeps = false;            // x has not come to rest, though the rest looks fine: for who corrects it to say
 };
 
 /// Multiplies with a sparse matrix on several threads. The results have the same bits for every number of threads.

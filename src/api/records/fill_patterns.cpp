@@ -43,35 +43,32 @@ smat* new_inverse_pattern(const smat* L, Fill fill)
     return or_end([&] { return new_structure(inverse_pattern(rows_of(*L), fill), L, L->sym); });
 }
 
+template <class Make> smat* timed(const char* what, const Make& make)
+{
+    LOG_DEBUG("%s ...", what);
+    Stopwatch watch;
+    smat* const result = make();
+    log::status("%s took %f secs.", what, watch.lap());
+    return result;
+}
+
 } // namespace
 
 extern "C" {
 
 EXPORT smat* gen_symbolic_fact(smat* A)
 {
-    LOG_DEBUG("Symbolic factorization ...");
-    Stopwatch watch;
-    smat* const result = new_factor_pattern(A, {}, A->sym);
-    log::status("Symbolic factorization took %f secs.", watch.lap());
-    return result;
+    return timed("Symbolic factorization", [=] { return new_factor_pattern(A, {}, A->sym); });
 }
 
 EXPORT smat* smat_symbolic_fact(smat* A, perm* p)
 {
-    LOG_DEBUG("Symbolic factorization ...");
-    Stopwatch watch;
-    smat* const result = new_permuted_factor_pattern(A, p, A->sym);
-    log::status("Symbolic factorization took %f secs.", watch.lap());
-    return result;
+    return timed("Symbolic factorization", [=] { return new_permuted_factor_pattern(A, p, A->sym); });
 }
 
 EXPORT smat* smat_symbolic_fact_rc(smat* A, perm* p)
 {
-    LOG_DEBUG("Symbolic RC factorization ...");
-    Stopwatch watch;
-    smat* const result = new_permuted_factor_pattern(A, p, true);
-    log::status("Symbolic RC factorization took %f secs.", watch.lap());
-    return result;
+    return timed("Symbolic RC factorization", [=] { return new_permuted_factor_pattern(A, p, true); });
 }
 
 /// The diagonal and what follows it without a gap become one index, the last of them.

@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "api/export.h"
+#include "api/services/diagonal_lu.h"
+#include "api/services/ldl_solve.h"
+#include "api/services/panel_lu.h"
 #include "api/services/values.h"
 #include "dense/complete_lu.h"
-#include "dense/diagonal_lu.h"
-#include "dense/ldl_solve.h"
-#include "dense/panel_lu.h"
 #include "vextral_services.h"
 
 namespace vx {

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "sparse/rows.h"
+
+namespace vx {
+
+/// Entry (i, j) of the caller's matrix counts as row[i] · a(i, j) · column[j]. Symmetric types: both vectors are the same.
+struct Scaling {
+    std::vector<double> row, column;
+
+    /// The logarithm of the product of all these factors.
+    double log_product() const;
+};
+
+/// Null for factors whose products with entries could overflow: they are worse than none. What rows have too much, columns may take over.
+std::shared_ptr<const Scaling> scaling_by(Scaling factors);
+
+/// Brings the largest entry of each row and column in the leading block closer to 1, by half of its exponent. Triangles count as the whole matrix. Returns
+/// whether one was far from 1 before.
+bool equalize(const Matrix& matrix, int leading, Scaling& scaling);
+
+/// The factors with which all of them are about 1.
+Scaling equalized(const Matrix& matrix, int leading);
+
+} // namespace vx

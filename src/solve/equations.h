@@ -1,0 +1,40 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "solve/system.h"
+#include "solve/verdict.h"
+#include "sparse/product.h"
+
+namespace vx {
+
+/// The equations of a system: what an x leaves of them.
+class Equations {
+public:
+    explicit Equations(const System& system);
+
+    /// residual := b - A·x. sizes := |b| + |A|·|x|, by equation, with what rounding leaves of those whose exact terms are all 0.
+    Quality look(const double* b, const double* x, double* residual, double* sizes);
+
+    /// The largest |x|, and how large A·v is beside |A|·|v|, in units that make equations and unknowns comparable.
+    double norm(const double* x);
+    Fit image(const double* v);
+
+    /// These units. Finding them takes as long as some solves, so they are kept with the factor.
+    const Units& units();
+
+    Product& product() { return product_; }
+    std::int64_t length() const { return system_.length(); }
+    int parts() const { return parts_; }
+
+private:
+    void measure(const double* residual, const double* sizes, Fit& fitted);
+
+    const System system_;
+    const int parts_, shift_;                   // numbers in a value; the equation of number i is i >> shift_
+    Product product_;
+    std::shared_ptr<const Units> units_;        // null: nobody needed them
+};
+
+} // namespace vx

@@ -1,0 +1,142 @@
+#include "solve/improve.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "solve/other_factors.h"
+#include "solve/solution.h"
+#include "solve/together.h"
+
+namespace vx {
+
+namespace {
+
+/// The best x for a right-hand side.
+struct Answer {
+    const double* b;
+    double* x;
+    Verdict verdict = Verdict::contradiction;       // nobody has looked yet
+    double backward = 0;
+    bool is_final = false;
+
+    bool is_solution() const { return verdict <= Verdict::singular; }
+
+    void take(const Solution& solution, const std::vector<double>& other, bool is_own)
+    {
+        const Verdict found = solution.verdict();
+        const double left = solution.quality().backward;
+        const bool is_better = found < verdict || (found == verdict && left < backward);
+        const bool was_enough = !is_own && verdict == Verdict::digits_missing && found == verdict && left > backward / 2;     // it can't be had much better
+        is_final = solution.is_final() || was_enough;
+        if (!is_better) return;
+        std::ranges::copy(other, x);
+        verdict = found;
+        backward = left;
+    }
+};
+
+class Search {
+public:
+    Search(const System& system, Equations& equations, int columns, const double* b, double* x)
+        : system_(system), equations_(equations), first_{system.matrix, system.analysis, system.factor, system.options.threads}
+    {
+        for (; columns > 0; --columns, b += system.length(), x += system.length()) answers_.push_back({b, x});
+    }
+
+    void run(RefineResult& result);
+
+private:
+    bool is_open() const { return !std::ranges::all_of(answers_, &Answer::is_final); }
+    bool gives_way() const;
+    bool work_with(Pivots pivots);
+    void work_with(const System& with, bool is_own, bool improves = true);
+    void solve_anew(const System& with, const std::vector<Answer*>& open, std::vector<double>& x);
+
+    const System& system_;
+    Equations& equations_;
+    const FirstFactor first_;
+    std::vector<Answer> answers_;
+    int steps_ = 0;
+    bool is_singular_ = false, has_reflected_ = false, lacks_memory_ = false;
+};
+
+/// With the factor of the system, or another one, for all that need it. improves: else there is just a look at x.
+void Search::work_with(const System& with, bool is_own, bool improves)
+{
+    std::vector<Answer*> open;
+    for (Answer& answer : answers_)
+        if (!answer.is_final) open.push_back(&answer);
+    const std::size_t length = system_.length();
+    std::vector<double> anew;
+    if (!is_own) solve_anew(with, open, anew);
+    Proof proof = proof_for(with.factor);
+    proof.is_doubtful = system_.factor.summary.perturbed > 0 || has_reflected_;
+    proof.is_stable = has_reflected_;
+    for (std::size_t k = 0; k < open.size(); ++k) {
+        Answer& answer = *open[k];
+        const bool goes_on = is_own || answer.is_solution();
+        const double* const start = goes_on ? answer.x : &anew[k * length];
+        std::vector<double> x(start, start + length);
+        Solution solution(equations_, with, proof, answer.b, x.data());
+        if (!is_own && goes_on) solution.doubt();
+        if (improves) steps_ += solution.improve();
+        answer.take(solution, x, is_own);
+        is_singular_ |= solution.is_singular();
+    }
+}
+
+/// For columns whose x is of no use.
+void Search::solve_anew(const System& with, const std::vector<Answer*>& open, std::vector<double>& x)
+{
+    x.resize(open.size() * system_.length());
+    if (std::ranges::all_of(open, &Answer::is_solution)) return;
+    std::vector<double> b;
+    for (const Answer* answer : open) b.insert(b.end(), answer->b, answer->b + system_.length());
+    with.solve(int(open.size()), b.data(), x.data());
+    ++steps_;
+    if (open.size() > 1) steps_ += Together(equations_, with, true, int(open.size()), b.data(), x.data()).polish();
+}
+
+bool Search::work_with(Pivots pivots)
+{
+    const auto other = other_factor(first_, pivots, lacks_memory_);
+    if (!other) return false;
+    has_reflected_ |= bool(other->orthogonal);
+    work_with(with_factor(system_, *other), false);
+    if (!is_open()) note_success(system_.factor, *other);
+    if (other->orthogonal && other->orthogonal->missing() > 0)
+        for (Answer& answer : answers_) answer.is_final = true;         // no other factor can help
+    return true;
+}
+
+/// Whether another factor may take less time than GMRES with this one, and later solves would have it, too.
+bool Search::gives_way() const
+{
+    return system_.factor.summary.perturbed > few_pivots && most_iterations * double(answers_.size()) > steps_worth_pairs(first_);
+}
+
+void Search::run(RefineResult& result)
+{
+    constexpr Pivots usual[] = {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::reflections, Pivots::large_entries};
+    constexpr Pivots for_singular[] = {Pivots::reflections, Pivots::large_entries, Pivots::earlier, Pivots::pairs, Pivots::rows};
+    const Pivots quick = system_.factor.others->helped_before ? Pivots::earlier : Pivots::pairs;
+    const bool gives_way = this->gives_way();
+    work_with(system_, true, !gives_way);
+    const bool has_tried = gives_way && is_open() && work_with(quick);
+    if (gives_way && !has_tried && is_open()) work_with(system_, true);
+    for (const Pivots pivots : is_singular_ ? for_singular : usual)
+        if (is_open() && !(has_tried && pivots == quick)) work_with(pivots);
+    result.steps += steps_;
+    const bool failed = std::ranges::any_of(answers_, [](const Answer& answer) { return answer.verdict >= Verdict::wrong; });
+    result.failed |= failed;
+    result.lacks_memory |= failed && lacks_memory_;
+}
+
+} // namespace
+
+void improve(const System& system, Equations& equations, int columns, const double* b, double* x, RefineResult& result)
+{
+    Search(system, equations, columns, b, x).run(result);
+}
+
+} // namespace vx

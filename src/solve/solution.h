@@ -1,0 +1,66 @@
+#pragma once
+
+#include <functional>
+#include <utility>
+#include <vector>
+
+#include "solve/equations.h"
+
+namespace vx {
+
+/// Replaced pivots that GMRES makes up for soon. With more of them it may take so many steps.
+inline constexpr int few_pivots = 20, most_iterations = 20;
+
+/// What a factor has to prove before an x that it found is accepted.
+Proof proof_for(const Factor& factor);
+
+/// An x for one right-hand side, which gets better with the factor that found it.
+class Solution {
+public:
+    /// x stays where it is. known: null, or the solution that is to be found.
+    Solution(Equations& equations, const System& with, const Proof& proof, const double* b, double* x, const double* known = nullptr);
+
+    /// x comes from another factor, whose errors may hide: this one takes a step in any case.
+    void doubt() { distance_ = std::numeric_limits<double>::infinity(); }
+
+    /// Until x is accepted, or nothing helps. Returns the steps.
+    int improve();
+
+    Verdict verdict() const { return is_contradiction_ ? Verdict::contradiction : judge(quality_, proof_); }
+    const Quality& quality() const { return quality_; }
+
+    /// Whether no other factor is needed.
+    bool is_final() const;
+    /// Whether the matrix turned out to be singular.
+    bool is_singular() const { return is_singular_ || proof_.is_singular; }
+
+private:
+    using Solve = std::function<void(double* change)>;
+
+    double look(const double* x);
+    int correct(double part, double enough, int most, const Solve& solve);
+    int refine(double enough);
+    int iterate();
+    int shorten();
+    void prove();
+    int correct(bool iterates);
+
+    Equations& equations_;
+    const System with_;
+    const double* const b_;
+    double* const x_;
+    const double* const known_;
+
+    Proof proof_;
+    Quality quality_;                                       // of x
+    double distance_;
+    bool is_singular_ = false, is_contradiction_ = false;
+
+    std::vector<double> residual_, sizes_;                  // of the x that was looked at last
+    Quality last_;
+    bool is_at_best_ = true;                                // that was x
+    double change_ = 0;                                     // the size of the step that led there
+    std::vector<std::pair<double, double>> history_;        // of a known solution: how well x fitted, and how wrong it was
+};
+
+} // namespace vx

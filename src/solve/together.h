@@ -1,0 +1,85 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <span>
+#include <vector>
+
+#include "base/vector.h"
+#include "solve/correct.h"
+#include "solve/equations.h"
+#include "solve/solution.h"
+
+namespace vx {
+
+/// What is left of some right-hand sides, whose solutions share passes over the factor.
+class Together {
+public:
+    /// is_own: the matrix is that of the factor. Else the best x is the one whose largest residual is the smallest.
+    Together(Equations& equations, const System& with, bool is_own, int columns, const double* b, double* x)
+        : equations_(equations), with_(with), proof_(proof_for(with.factor)), is_own_(is_own), b_(b), x_(x, equations.length() * columns),
+          residual_(x_.size()), distance_(columns, std::numeric_limits<double>::infinity()), fits_(columns)
+    {
+        look(x, distance_.data());
+    }
+
+    /// Corrects x. goes_on(least, now) as for vx::correct().
+    template <class GoesOn> int correct(GoesOn&& goes_on)
+    {
+        std::vector<double> trial(x_.begin(), x_.end());
+        return vx::correct(
+            x_, std::span(trial), std::span(distance_), [&](double* change) { solve(change); },
+            [&](const double* x, double* now) { look(x, now); }, goes_on);
+    }
+
+    /// Corrects x as long as each step brings a digit to some column.
+    int polish()
+    {
+        return gains_ && !are_right() ? correct([this](const auto&, const auto&) { return gains_ && !are_right(); }) : 0;
+    }
+
+    bool are_right() const { return hold(proof_.rounding); }
+    bool are_solutions() const { return hold(proof_.equations); }
+
+    double residual = 0, correction = 0;            // norm and squared norm of the last step, over all columns at once
+
+private:
+    bool hold(double most) const
+    {
+        return std::ranges::all_of(fits_, [=](const Fit& fit) { return fit.backward <= most && is_small_beside_b(fit); });
+    }
+
+    void solve(double* change)
+    {
+        residual = norm(residual_);
+        with_.solve(int(fits_.size()), residual_.data(), change);
+        correction = square_norm(x_.size(), change);
+    }
+
+    void look(const double* x, double* distance)
+    {
+        constexpr double digit = 0.1;
+        std::vector<Fit> now(fits_.size());
+        gains_ = false;
+        equations_.product().residual(int(now.size()), x, b_, residual_.data(), now.data());
+        for (std::size_t k = 0; k < now.size(); ++k) {
+            const double found = is_own_ ? now[k].backward / proof_.rounding : now[k].residual;
+            gains_ |= found < digit * distance_[k];
+            if (found < distance_[k] || std::isinf(distance_[k])) fits_[k] = now[k];
+            distance[k] = found;
+        }
+    }
+
+    Equations& equations_;
+    const System& with_;
+    const Proof proof_;
+    const bool is_own_;
+    const double* const b_;
+    const std::span<double> x_;
+    std::vector<double> residual_, distance_;       // of the last x, and of the best one by column
+    std::vector<Fit> fits_;                         // of that
+    bool gains_ = false;                            // the last step brought a digit to some column
+};
+
+} // namespace vx
