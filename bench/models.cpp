@@ -6,6 +6,7 @@
 #include <complex>
 #include <cstdlib>
 #include <functional>
+#include <random>
 #include <stdexcept>
 
 namespace {
@@ -56,6 +57,28 @@ System on_grid(int type, int m, int unknowns, int reach, const Coupling& couplin
     return s;
 }
 
+/// Links between points: each has two to some of the hundred before it, and one that prefers points with many.
+System network(int points)
+{
+    std::mt19937 random(1);
+    std::vector<std::vector<int>> later(points);        // those that a point is linked to
+    std::vector<int> ends{0}, degree(points);
+    for (int i = 1; i < points; ++i)
+        for (const int j : {std::max(0, i - 1 - int(random() % 100)), std::max(0, i - 1 - int(random() % 100)), ends[random() % ends.size()]}) {
+            if (j == i || (!later[j].empty() && later[j].back() == i)) continue;
+            later[j].push_back(i);
+            ends.insert(ends.end(), {i, j});
+            ++degree[i], ++degree[j];
+        }
+    System s{2, points, {1}, {}, {}};
+    for (int i = 0; i < points; ++i) {
+        s.ja.push_back(i + 1), s.a.push_back(degree[i] + 0.001);
+        for (const int j : later[i]) s.ja.push_back(j + 1), s.a.push_back(-1);
+        s.ia.push_back(int(s.ja.size()) + 1);
+    }
+    return s;
+}
+
 double laplacian(const std::array<int, 3>& step)
 {
     const int distance = std::abs(step[0]) + std::abs(step[1]) + std::abs(step[2]);
@@ -85,6 +108,24 @@ System make_model(const std::string& text)
             if (p + q == 2 && p != 1) return laplacian(d);
             return here && p + q == 3 ? -1.0 : 0.0;
         });
+    if (kind == "layers")
+        return on_grid(2, m, 1, 1, [](int, int, auto& d) { return d == std::array{0, 0, 0} ? 202.02 : d[0] ? -100.0 : d[1] ? -1.0 : -0.01; });
+    if (kind == "edges")        // curl' curl: the edges p and q of a point share faces with those beside it
+        return on_grid(2, m, 3, 2, [](int p, int q, auto& d) {
+            const int distance = std::abs(d[0]) + std::abs(d[1]) + std::abs(d[2]);
+            if (p == q) return distance == 0 ? 4.01 : distance == 1 && d[p] == 0 ? -1.0 : 0.0;
+            const bool in_face = d[p] >= 0 && d[q] <= 0 && distance == d[p] - d[q];
+            return in_face ? distance == 1 ? 1.0 : -1.0 : 0.0;
+        });
+    if (kind == "species")      // six that react, slowly to fast, and spread
+        return on_grid(11, m, 6, 1, [](int p, int q, auto& d) {
+            if (d != std::array{0, 0, 0}) return p == q ? -1.0 - p : 0.0;
+            const auto rate = [](int from, int to) { return from == to ? 0.0 : std::pow(10, (5 * from + 3 * to) % 7 - 2); };
+            double all = 0;
+            for (int to = 0; to < 6; ++to) all += rate(p, to);
+            return p == q ? 1 + 6.0 * (1 + p) + all : -rate(q, p);
+        });
+    if (kind == "network") return network(m * m * m);
     if (kind == "wind") return on_grid(11, m, 1, 1, [](int, int, auto& d) { return laplacian(d) + 0.4 * d[0] + 0.2 * d[1]; });
     if (kind == "sound")
         return on_grid(6, m, 1, 1, [](int, int, auto& d) { return Complex(laplacian(d)) - (d == std::array{0, 0, 0} ? Complex(0.6, -0.1) : 0.0); });

@@ -4,7 +4,7 @@
 //   -n THREADS    planned threads (default: what OpenMP would take)
 //   -r REPEATS    the fastest of so many runs (default 1)
 //   -c COLUMNS    right-hand sides (default 1)
-//   -s K=VALUE    sets iparm(K); may be given more than once
+//   -s K=VALUE    sets iparm(K); may be given more than once. 32=1: solves iteratively, in a single call
 //   -v            prints the library's own messages
 //   -q            no heading
 // Each matrix is solved in a process of its own, so that its peak memory is its own.
@@ -68,9 +68,11 @@ class Run {
 public:
     Run(System& system, int type, const Options& options) : system_(system), options_(options), type_(type)
     {
-        const int direct = 0;
+        for (const auto& [k, value] : options.set)
+            if (k == 32) iterative_ = value;
+        const int initial = iterative_ && type_ == 2 ? -2 : type_;                  // the iterative mode knows no 2 but takes it
         iparm_[2] = options.threads;
-        vextralinit(handle_.data(), &type_, &direct, iparm_.data(), dparm_.data(), &error);
+        vextralinit(handle_.data(), &initial, &iterative_, iparm_.data(), dparm_.data(), &error);
         for (const auto& [k, value] : options.set) iparm_[k - 1] = value;
         iparm_[17] = iparm_[18] = -1;
     }
@@ -87,7 +89,9 @@ public:
     Times solve()
     {
         Times times;
-        for (const auto& [phase, seconds] : {std::pair{11, &times.analysis}, {22, &times.factorization}, {33, &times.solve}}) {
+        std::vector<std::pair<int, double*>> phases = {{11, &times.analysis}, {22, &times.factorization}, {33, &times.solve}};
+        if (iterative_) phases = {{13, &times.solve}};                              // the first system tells how the others are solved
+        for (const auto& [phase, seconds] : phases) {
             const double start = now();
             call(phase);
             *seconds = now() - start;
@@ -97,6 +101,7 @@ public:
     }
 
     int output(int k) const { return iparm_[k - 1]; }
+    int steps() const { return iterative_ ? int(dparm_[34]) : output(7); }
 
     std::vector<double> b, x;
     int error = 0;
@@ -104,7 +109,7 @@ public:
 private:
     System& system_;
     const Options& options_;
-    int type_;
+    int type_, iterative_ = 0;
     std::array<void*, 64> handle_{};
     std::array<int, 64> iparm_{};
     std::array<double, 64> dparm_{};
@@ -187,9 +192,9 @@ void measure(const std::string& name, System system, const Options& options)
         }
         if (times.total() < best.total()) best = times;
         if (++repeat < options.repeats && !run.error) continue;
-        std::printf("%-22s %3d %8d %9zu | %9.4f %9.4f %9.4f s | %6.0f MiB | fill %11d | perturbed %5d, refined %2d | ", name.c_str(),
+        std::printf("%-22s %3d %8d %9zu | %9.4f %9.4f %9.4f s | %6.0f MiB | fill %11d | perturbed %5d, steps %3d | ", name.c_str(),
                     system.type, system.n, system.ja.size(), best.analysis, best.factorization, best.solve,
-                    mebibytes("VmHWM:") - before, run.output(18), run.output(14), run.output(7));
+                    mebibytes("VmHWM:") - before, run.output(18), run.output(14), run.steps());
         if (run.error) std::printf("error %d\n", run.error);
         else std::printf("residual %.1e\n", residual(system, run.x, b));
         return;

@@ -420,7 +420,7 @@ TEST(IterativeMode, ManyRightHandSidesAreWorthAnExactFactor)
         }
         Solver s(-2, 1, true);
         ASSERT_EQ(s.call(13, p, b, x), 0);
-        EXPECT_EQ(s.dparm(35) == 0, columns > 1);
+        EXPECT_EQ(s.iparm(18) > 10 * p.entries(), columns > 1);
         EXPECT_LT(residual(p, x, b), 1e-5);
     }
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -104,17 +103,6 @@ public:
         Pace pace_;
         std::unique_ptr<Method<T>> method_;
     };
-
-    /// All steps of it, as long as is_worth(done, expected).
-    template <class T>
-    Column solve(const zema_pars& rules, const IterativeCall& call, const CallersSystem<T>& A, std::span<const T> b, std::span<T> x,
-                 const std::function<bool(int, double)>& is_worth = {})
-    {
-        Run<T> run(*this, rules, call, A, b, x);
-        while (run.step())
-            if (is_worth && !is_worth(run.done(), run.expected())) break;
-        return run.end();
-    }
 
     /// Of the vectors and of what was prepared in this call.
     double kilobytes(const zema_pars& rules, const IterativeCall& call) const;
