@@ -7,7 +7,7 @@
 #include <complex>
 #include <vector>
 
-#include "solve/orthogonal_factor.h"
+#include "solve/reflections/orthogonal_factor.h"
 #include "support/problem.h"
 
 namespace vx {

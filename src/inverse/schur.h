@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "factor/factor.h"
-#include "solve/orthogonal_factor.h"
+#include "solve/reflections/orthogonal_factor.h"
 
 namespace vx {
 

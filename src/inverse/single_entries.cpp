@@ -4,7 +4,7 @@
 #include <atomic>
 
 #include "base/threads.h"
-#include "solve/panel.h"
+#include "solve/sweeps/panel.h"
 #include "sparse/values.h"
 
 namespace vx {

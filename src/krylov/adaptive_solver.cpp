@@ -11,6 +11,7 @@
 #include "base/threads.h"
 #include "krylov/progress.h"
 #include "krylov/within_reach.h"
+#include "solve/correct.h"
 #include "sparse/values.h"
 
 namespace vx {
@@ -48,17 +49,26 @@ bool is_complete(const CallersSystem<T>& A, double tolerance, std::span<const T>
     return column.residual <= tolerance && !(column.backward > A.off && A.hides_errors(x, b, tolerance));
 }
 
+/// What a corrected x leaves, once its roundings are balanced where that is needed.
+template <class T>
+IterativeSolver::Column look_at_correction(const CallersSystem<T>& A, double tolerance, std::span<const T> b, std::span<T> x)
+{
+    IterativeSolver::Column result;
+    result.residual = A.residual(x, b, &result.backward);
+    if (result.residual > tolerance && A.balance_roundings(x, b)) result.residual = A.residual(x, b, &result.backward);
+    return result;
+}
+
 /// x := x + change, if that is better.
 template <class T>
 bool add_correction(const CallersSystem<T>& A, double tolerance, std::span<const T> b, std::span<T> x, std::span<T> change, IterativeSolver::Column& column)
 {
     for (std::size_t i = 0; i < x.size(); ++i) change[i] += x[i];
-    double backward = 0, residual = A.residual(change, b, &backward);
-    if (residual > tolerance && A.balance_roundings(change, b)) residual = A.residual(change, b, &backward);
-    if (!(residual <= tolerance || residual < column.residual)) return false;
+    const IterativeSolver::Column now = look_at_correction<T>(A, tolerance, b, change);
+    if (!(now.residual <= tolerance || now.residual < column.residual)) return false;
     std::ranges::copy(change, x.begin());
-    column.residual = residual;
-    column.backward = backward;
+    column.residual = now.residual;
+    column.backward = now.backward;
     return true;
 }
 
@@ -401,9 +411,18 @@ void AdaptiveSolver::solve_directly(const zema_pars& rules, const IterativeCall&
         const std::span<const T> b = right_side<T>(call, k);
         const std::span<T> x = solution<T>(call, k);
         found[k].residual = A.residual(x, b, &found[k].backward);
-        std::vector<T> change(b.size());
-        for (int round = 0; round < most_corrections && !is_complete<T>(A, rules.tol, b, x, found[k]); ++round)
-            if (!solve(A.difference(x, b).data(), change.data(), 1) || !add_correction<T>(A, rules.tol, b, x, change, found[k])) break;
+        if (!is_complete<T>(A, rules.tol, b, x, found[k])) {
+            std::vector<T> trial(x.begin(), x.end());
+            const auto solve_rest = [&](T* change) { solve(A.difference(trial, b).data(), change, 1); };
+            const auto look_at = [&](T*, double* distance) {
+                const Column now = look_at_correction<T>(A, rules.tol, b, trial);
+                *distance = is_complete<T>(A, rules.tol, b, trial, now) ? 0 : now.residual;
+                if (*distance < found[k].residual) found[k] = now;
+            };
+            double least = found[k].residual;
+            int rounds = most_corrections;
+            correct<T>(x, trial, {&least, 1}, solve_rest, look_at, [&](const auto& before, const auto& now) { return now[0] > 0 && now[0] < before[0] && --rounds > 0; });
+        }
         return found[k].residual <= rules.tol && found[k].backward <= precise;
     };
     int unsolved = first;

@@ -9,7 +9,7 @@
 
 #include "base/error.h"
 #include "base/threads.h"
-#include "solve/panel.h"
+#include "solve/sweeps/panel.h"
 
 namespace vx {
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "solve/orthogonal_fronts.h"
+#include "solve/reflections/orthogonal_fronts.h"
 
 namespace vx {
 

@@ -1,4 +1,4 @@
-#include "solve/request.h"
+#include "solve/sweeps/request.h"
 
 #include <algorithm>
 #include <utility>

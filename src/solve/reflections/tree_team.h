@@ -7,7 +7,7 @@
 
 #include "base/buffer.h"
 #include "base/threads.h"
-#include "solve/orthogonal_structure.h"
+#include "solve/reflections/orthogonal_structure.h"
 
 namespace vx {
 

@@ -1,4 +1,4 @@
-#include "solve/sweep.h"
+#include "solve/sweeps/sweep.h"
 
 #include <algorithm>
 #include <utility>

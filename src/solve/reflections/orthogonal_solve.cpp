@@ -1,4 +1,4 @@
-#include "solve/orthogonal_solve.h"
+#include "solve/reflections/orthogonal_solve.h"
 
 #include <algorithm>
 #include <cmath>
@@ -6,7 +6,7 @@
 
 #include "base/vector.h"
 #include "base/vectorized.h"
-#include "solve/tree_team.h"
+#include "solve/reflections/tree_team.h"
 
 namespace vx {
 

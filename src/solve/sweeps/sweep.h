@@ -3,7 +3,7 @@
 #include <span>
 
 #include "factor/factor.h"
-#include "solve/lanes.h"
+#include "solve/sweeps/lanes.h"
 
 namespace vx {
 

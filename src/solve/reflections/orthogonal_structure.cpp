@@ -1,4 +1,4 @@
-#include "solve/orthogonal_structure.h"
+#include "solve/reflections/orthogonal_structure.h"
 
 #include <algorithm>
 #include <limits>

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "solve/solve.h"
-#include "solve/sweep.h"
+#include "solve/sweeps/sweep.h"
 
 namespace vx {
 

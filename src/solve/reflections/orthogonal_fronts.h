@@ -2,8 +2,8 @@
 
 #include <vector>
 
-#include "solve/orthogonal_structure.h"
-#include "solve/reflections.h"
+#include "solve/reflections/orthogonal_structure.h"
+#include "solve/reflections/reflections.h"
 #include "solve/sizes.h"
 
 namespace vx {

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "factor/factor.h"
-#include "solve/orthogonal_fronts.h"
-#include "solve/orthogonal_structure.h"
+#include "solve/reflections/orthogonal_fronts.h"
+#include "solve/reflections/orthogonal_structure.h"
 #include "solve/sizes.h"
 
 namespace vx {

@@ -1,11 +1,11 @@
-#include "solve/orthogonal_fronts.h"
+#include "solve/reflections/orthogonal_fronts.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
 #include <utility>
 
-#include "solve/tree_team.h"
+#include "solve/reflections/tree_team.h"
 
 namespace vx {
 

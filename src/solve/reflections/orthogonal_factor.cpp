@@ -1,4 +1,4 @@
-#include "solve/orthogonal_factor.h"
+#include "solve/reflections/orthogonal_factor.h"
 
 #include <algorithm>
 #include <cmath>
@@ -9,7 +9,7 @@
 
 #include "base/free_memory.h"
 #include "solve/condition.h"
-#include "solve/orthogonal_solve.h"
+#include "solve/reflections/orthogonal_solve.h"
 #include "sparse/permutation.h"
 #include "sparse/values.h"
 

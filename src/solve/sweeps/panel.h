@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "base/threads.h"
-#include "solve/request.h"
+#include "solve/sweeps/request.h"
 
 namespace vx {
 

@@ -1,10 +1,10 @@
-#include "solve/orthogonal_factor.h"
+#include "solve/reflections/orthogonal_factor.h"
 
 #include <algorithm>
 #include <vector>
 
 #include "base/vector.h"
-#include "solve/tree_team.h"
+#include "solve/reflections/tree_team.h"
 
 namespace vx {
 
