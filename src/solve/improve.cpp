@@ -75,7 +75,6 @@ void Search::work_with(const System& with, bool is_own, bool improves)
     Proof proof = proof_for(with);
     if (!is_own) proof.rounding = std::min(proof.rounding, all_digits);
     proof.is_doubtful = system_.factor.summary.perturbed > 0 || has_reflected_;
-    proof.is_stable = has_reflected_;
     for (std::size_t k = 0; k < open.size(); ++k) {
         Answer& answer = *open[k];
         const bool goes_on = is_own || answer.is_start();

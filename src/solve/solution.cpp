@@ -165,7 +165,7 @@ int Solution::shorten()
 /// Solves for a known solution that is as large as x, by the same means. Where the equations hold long before x is right, that tells.
 void Solution::prove()
 {
-    if (proof_.has_known || is_singular() || with_.factor.options.single_precision || !needs_known(quality_, proof_)) return;
+    if (proof_.is_tried || is_singular() || with_.factor.options.single_precision || !needs_trial(quality_, proof_)) return;
     constexpr double rounding = 1e-14;
     std::vector<double> known(equations_.length()), b(known.size()), x(known.size());
     for (std::size_t i = 0; i < known.size(); ++i) known[i] = random_number(i, 0.5, 1.5) * std::abs(x_[i]);
@@ -175,7 +175,7 @@ void Solution::prove()
     for (const bool iterates : {false, true}) trial.correct(iterates);
     const auto [least, error] = std::ranges::min(trial.history_);
     const double right = std::max(10 * error, six_digits);
-    proof_.has_known = true;
+    proof_.is_tried = true;
     proof_.error = error;
     const bool may_be_better = error > two_digits ? least > rounding : error > four_digits;         // with another factor. Else the matrix tells no more
     proof_.fit = may_be_better ? 0 : 10 * std::max(least, 0x1p-53);

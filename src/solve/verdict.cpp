@@ -19,7 +19,7 @@ double left_of_b(const Quality& x, double errors) { return std::max(left_of_b(x.
 /// Condition 2.
 bool has_digits(const Quality& x, const Proof& proof)
 {
-    return left_of_b(x, rounding) <= 1 || (proof.has_known && proof.error <= two_digits && !proof.is_singular);
+    return left_of_b(x, rounding) <= 1 || (proof.is_tried && proof.error <= two_digits && !proof.is_singular);
 }
 
 /// x meets b as a whole to eight digits, and to four whatever the units are.
@@ -27,11 +27,8 @@ bool meets_b(const Quality& x)
 {
     constexpr double eight_digits = 1e-8;
     if (!std::isfinite(x.backward) || !(x.given.residual <= eight_digits * x.given.right_side) || left_of_b(x.given, rounding) > 1) return false;
-    return x.given.residual <= 4 * rounding * x.given.right_side || x.fitted.residual <= four_digits * x.fitted.right_side;
+    return x.fitted.residual <= four_digits * x.fitted.right_side;
 }
-
-/// Whether nothing else is left, and it is small beside b.
-bool is_rounding(const Fit& fit) { return fit.residual <= 1e-13 * fit.terms && fit.residual <= four_digits * fit.right_side; }
 
 } // namespace
 
@@ -39,11 +36,11 @@ bool is_small_beside_b(const Fit& fit) { return left_of_b(fit, rounding) <= 1; }
 
 double distance(const Quality& x, const Proof& proof)
 {
-    const double enough = std::min(proof.has_known ? std::max(proof.fit, proof.rounding) : proof.rounding, proof.equations);
+    const double enough = std::min(proof.is_tried ? std::max(proof.fit, proof.rounding) : proof.rounding, proof.equations);
     return x.backward / enough;
 }
 
-bool needs_known(const Quality& x, const Proof& proof)
+bool needs_trial(const Quality& x, const Proof& proof)
 {
     return x.backward <= proof.equations && (distance(x, proof) > 1 || !has_digits(x, proof));
 }
@@ -53,7 +50,6 @@ Verdict judge(const Quality& x, const Proof& proof)
     const bool may_be_shorter = proof.is_doubtful && left_of_b(x, rounding) > 0.1;          // and fit better, if the matrix is singular
     if (distance(x, proof) <= 1 && has_digits(x, proof) && !may_be_shorter) return Verdict::accepted;
     if (x.backward <= proof.equations && has_digits(x, proof)) return Verdict::digits_missing;
-    if (proof.is_stable && std::isfinite(x.backward) && is_rounding(x.fitted)) return Verdict::digits_missing;
     return proof.is_doubtful && meets_b(x) ? Verdict::singular : Verdict::wrong;
 }
 

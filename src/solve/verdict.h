@@ -1,17 +1,20 @@
 #pragma once
 
+#include <limits>
+
 #include "sparse/product.h"
 
 namespace vx {
 
-// When x is a solution of A·x = b. With the residual r = b - A·x and the sizes s = |b| + |A|·|x| of what the equations add up:
+// When is x a solution of A·x = b? Let r = b - A·x be what is left of b, and s = |b| + |A|·|x| the size of what each equation adds up.
 //
-// 1. Every equation holds to ten digits: |r| ≤ 1e-10·s.
-// 2. x is no heap of rounding errors: what these make of the largest s is small beside b, or a known solution shows that x has digits all the same.
-// 3. x is as right as a known solution was once it fitted so well. Where pivots were replaced, equations may hold long before x is right: in a closed mould
-//    full of rubber, only its tiny compressibility tells the mean pressure.
+// 1. Every equation has to hold to ten digits: |r| ≤ 1e-10·s.
+// 2. Rounding errors of the largest s have to be small beside b. Else they could explain any b, as in solutions of singular systems that grow without end.
+// 3. No more than rounding errors may be left of r. Where pivots were replaced, equations hold long before x is right: in a closed mould full of rubber, only
+//    its tiny compressibility tells the mean pressure.
 //
-// The known solution is about as large as x, and found by the same means. Nobody needs one where nothing but rounding errors is left of r.
+// Where x meets 1 but not 2 or 3, a trial decides: a vector that is about as large as x is multiplied by A, and the solver has to find it again by the means that
+// led to x. If it does, x has digits in spite of 2. And x needs to fit only as well as that vector did as soon as it was right.
 
 /// How well x fits.
 struct Quality {
@@ -20,28 +23,26 @@ struct Quality {
 
     /// Whether the terms of the equations are much larger than b, as those of singular systems may be without need.
     bool is_long() const { return fitted.terms > 1e4 * fitted.right_side; }
-
 };
 
-/// What is known of the factor that x comes from.
+/// What is asked of x, and what the factor that it comes from has shown.
 struct Proof {
-    double equations = 1e-10;       // equations have to hold so well: to three digits in single precision
-    double rounding = 1e-13;        // x needs no known solution when it fits so well
-    bool is_doubtful = false;       // pivots were replaced, as callers hear: the matrix may be nearly singular
-    bool is_stable = false;         // it has no pivots, so nothing but rounding errors is left of the largest equations
+    double equations = 1e-10;       // for condition 1: three digits in single precision
+    double rounding = 1e-13;        // for condition 3: |r| / s
+    bool is_doubtful = false;       // pivots were replaced: the matrix may be nearly singular
 
-    bool has_known = false;         // a known solution was asked for:
-    double fit = 0;                 // how well it fitted once it was right
-    double error = 1;               // what was wrong with it in the end, in relation to its unknowns
-    bool is_singular = false;       // that was a null vector of the matrix
+    bool is_tried = false;          // there was a trial:
+    double fit = 0;                 // |r| / s of the known vector as soon as it was right
+    double error = 1;               // what was wrong with it in the end, in relation to its parts
+    bool is_singular = false;       // it moved along a null vector of the matrix
 };
 
 enum class Verdict {
     accepted,
-    digits_missing,     // the equations hold, but x may be wrong or could be better: this is the answer if nothing else helps
-    singular,           // b as a whole is met, though not each equation. Nearly singular matrices let nobody have more
-    wrong,
-    contradiction       // no x meets b: some combination of equations has no unknowns left, but a part of b
+    digits_missing,     // conditions 1 and 2 are met. Other factors may find a better x; else callers get this one
+    singular,           // b is met as a whole, but not each equation. Callers of nearly singular matrices get that, too, and hear of replaced pivots
+    wrong,              // callers get an error
+    contradiction       // so they do at once: some combination of equations has no unknowns left, but a part of b
 };
 
 /// How far the equations are from where they should be: at most 1 when nothing is left to correct.
@@ -49,8 +50,8 @@ double distance(const Quality& x, const Proof& proof);
 
 Verdict judge(const Quality& x, const Proof& proof);
 
-/// Whether only a known solution can tell.
-bool needs_known(const Quality& x, const Proof& proof);
+/// Whether a trial is to decide.
+bool needs_trial(const Quality& x, const Proof& proof);
 
 /// Whether the residual is small beside b, and what rounding makes of the terms. With b = 0 there is nothing to lose.
 bool is_small_beside_b(const Fit& fit);
