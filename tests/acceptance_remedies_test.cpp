@@ -111,30 +111,85 @@ TEST(Refinement, FindsWhatReplacedPivotsHide)
 }
 
 /// Rubber that fills a mould, by its displacements between cells and the pressures inside, in newtons and metres. How little it gives way is all that tells the
-/// mean pressure, and next to nothing beside the other terms. Few and many pivots are replaced.
-TEST(Refinement, FindsThePressureOfRubberInAMould)
+/// mean pressure, and next to nothing beside the other terms.
+std::vector<Entry> rubber_in_mould(int side)
 {
     constexpr double shear = 1e11, bulk = 1e21;
-    for (const int side : {4, 20}) {
-        SCOPED_TRACE(side);
-        const int faces = side * (side - 1), n = 2 * faces + side * side;
-        std::vector<Entry> entries;
-        for (const int across : {0, 1})
-            for (int i = 0; i < faces; ++i) {                   // between cells i / side and i / side + 1 of a row or column
-                const int own = across * faces + i, line = i % side;
-                const int cell = 2 * faces + (across ? line * side + i / side : i), next = cell + (across ? 1 : side);
-                entries.push_back({own, own, 4 * shear});
-                if (line > 0) entries.insert(entries.end(), {{own, own - 1, -shear}, {own - 1, own, -shear}});
-                if (i >= side) entries.insert(entries.end(), {{own, own - side, -shear}, {own - side, own, -shear}});
-                entries.insert(entries.end(), {{own, cell, -1}, {cell, own, -1}, {own, next, 1}, {next, own, 1}});
-            }
-        for (int i = 2 * faces; i < n; ++i) entries.push_back({i, i, -1 / bulk});
+    const int faces = side * (side - 1), n = 2 * faces + side * side;
+    std::vector<Entry> entries;
+    for (const int across : {0, 1})
+        for (int i = 0; i < faces; ++i) {                       // between cells i / side and i / side + 1 of a row or column
+            const int own = across * faces + i, line = i % side;
+            const int cell = 2 * faces + (across ? line * side + i / side : i), next = cell + (across ? 1 : side);
+            entries.push_back({own, own, 4 * shear});
+            if (line > 0) entries.insert(entries.end(), {{own, own - 1, -shear}, {own - 1, own, -shear}});
+            if (i >= side) entries.insert(entries.end(), {{own, own - side, -shear}, {own - side, own, -shear}});
+            entries.insert(entries.end(), {{own, cell, -1}, {cell, own, -1}, {own, next, 1}, {next, own, 1}});
+        }
+    for (int i = 2 * faces; i < n; ++i) entries.push_back({i, i, -1 / bulk});
+    return entries;
+}
+
+/// Equations that have nothing to do with the rubber stand beside it: a grid, or a closed vessel, which makes the matrix singular. Neither they nor earlier solves
+/// for them change anything. Few and many pivots are replaced.
+TEST(Refinement, FindsThePressureOfRubberInAMould)
+{
+    struct { const char* beside; int side, room; double diagonal; } const cases[] = {
+        {"nothing", 4, 0, 0}, {"nothing", 20, 0, 0}, {"a small grid", 4, 20, 5}, {"a large grid", 4, 100, 5}, {"a vessel", 20, 25, 0}};
+    for (const auto& [beside, side, room, diagonal] : cases) {
+        SCOPED_TRACE(testing::Message() << side << " beside " << beside);
+        const int cells = 2 * side * (side - 1), rubber = cells + side * side, n = rubber + room * room;
+        std::vector<Entry> entries = rubber_in_mould(side);
+        for (int i = 0; i < room * room; ++i) {
+            const int x = i % room, y = i / room, k = rubber + i;
+            entries.push_back({k, k, diagonal > 0 ? diagonal : (x > 0) + (x + 1 < room) + (y > 0) + (y + 1 < room)});
+            if (x + 1 < room) entries.insert(entries.end(), {{k, k + 1, -1}, {k + 1, k, -1}});
+            if (y + 1 < room) entries.insert(entries.end(), {{k, k + room, -1}, {k + room, k, -1}});
+        }
         Problem p = from_entries(-2, n, entries);
-        Vector exact(n), x;
-        for (int i = 0; i < n; ++i) exact[i] = i < 2 * faces ? 1e-4 * side * std::sin(0.3 * i) : 1e5 * (1 + 0.1 * std::cos(i));
+        Vector exact(n), flow(n), x;
+        for (int i = 0; i < rubber; ++i) exact[i] = i < cells ? 1e-4 * side * std::sin(0.3 * i) : 1e5 * (1 + 0.1 * std::cos(i));
+        for (int i = rubber; i + 1 < n; i += 2) flow[i] = std::sin(i), flow[i + 1] = -flow[i];          // and out again
         Vector b = p.times(exact);
-        ASSERT_EQ(Solver(-2).call(13, p, b, x), 0);
-        for (int i = 2 * faces; i < n; ++i) ASSERT_NEAR(x[i] / exact[i], 1, 2e-3) << i;
+        for (const int earlier : {0, 20}) {
+            Solver s(-2);
+            ASSERT_EQ(s.call(12, p), 0);
+            for (int k = 0; k < earlier; ++k) ASSERT_EQ(s.call(33, p, flow, x), 0);
+            ASSERT_EQ(s.call(33, p, b, x), 0);
+            for (int i = cells; i < rubber; ++i) ASSERT_NEAR(x[i] / exact[i], 1, 2e-3) << i << " after " << earlier;
+        }
+    }
+}
+
+/// Head losses and continuity on 3 x 3 junctions. Wide pipes at rest hardly resist. Who asks for more refinement gets no fewer digits.
+TEST(Refinement, FindsFlowsInWidePipes)
+{
+    constexpr int pipes = 12, n = 20, count = 300;
+    constexpr int from[pipes] = {0, 1, 2, 3, 4, 5, 0, 1, 3, 4, 6, 7}, to[pipes] = {3, 4, 5, 6, 7, 8, 1, 2, 4, 5, 7, 8};
+    constexpr double wide = 1e-9, loss[pipes] = {wide, wide, 0.1, wide, wide, 0.01, wide, wide, wide, 100, 0.001, 1};
+    std::vector<Entry> entries;
+    for (int i = 0; i < pipes; ++i) {
+        entries.push_back({i, i, loss[i]});
+        if (from[i] > 0) entries.insert(entries.end(), {{i, pipes + from[i] - 1, 1}, {pipes + from[i] - 1, i, 1}});
+        if (to[i] > 0) entries.insert(entries.end(), {{i, pipes + to[i] - 1, -1}, {pipes + to[i] - 1, i, -1}});
+    }
+    for (int i = pipes; i < n; ++i) entries.push_back({i, i, 0});
+    Problem p = from_entries(-2, n, entries);
+    for (const int steps : {0, 10}) {
+        const Vector random = random_vector(n * count);
+        int off = 0;
+        for (int c = 0; c < count; ++c) {
+            Vector exact(n), x;
+            for (int i = 0; i < n; ++i) exact[i] = (i < pipes ? 0.01 : 50) * (random[c * n + i] + std::copysign(0.5, random[c * n + i]));
+            Vector b = p.times(exact);
+            Solver s(-2);
+            s.iparm(8) = steps;
+            ASSERT_EQ(s.call(13, p, b, x), 0);
+            double error = 0, size = 0;
+            for (int i = 0; i < pipes; ++i) error += std::pow(x[i] - exact[i], 2), size += std::pow(exact[i], 2);
+            off += !(error < 1e-6 * size);
+        }
+        EXPECT_LE(off, 3) << "iparm(8) = " << steps;
     }
 }
 

@@ -28,16 +28,11 @@ int worthwhile_steps(int kind, double factorization, double solve)
 bool are_solutions(Equations& equations, double tolerance, int columns, const double* b, const double* x)
 {
     std::vector<Fit> fits(columns);
-    std::vector<double> residual, sizes;
+    std::vector<double> residual(equations.length()), sizes(residual.size());
     equations.product().compare(columns, x, b, fits.data());
     for (const Fit& fit : fits) {
         if (!is_small_beside_b(fit)) return false;
-        if (fit.backward > tolerance) {
-            residual.resize(equations.length());
-            sizes.resize(equations.length());
-            const Quality found = equations.look(b, x, residual.data(), sizes.data());
-            if (!(fit.residual <= tolerance * fit.right_side && found.fitted.residual <= 1e-4 * found.fitted.right_side)) return false;
-        }
+        if (fit.backward > tolerance && !(equations.look(b, x, residual.data(), sizes.data()).backward <= tolerance)) return false;
         b += equations.length();
         x += equations.length();
     }

@@ -45,7 +45,7 @@ public:
         for (; columns > 0; --columns, b += system.length(), x += system.length()) answers_.push_back({b, x});
     }
 
-    void run(RefineResult& result);
+    Verdict run(RefineResult& result);
 
 private:
     bool is_open() const { return !std::ranges::all_of(answers_, &Answer::is_final); }
@@ -118,7 +118,7 @@ bool Search::gives_way() const
     return system_.factor.summary.perturbed > few_pivots && most_iterations * double(answers_.size()) > steps_worth_pairs(first_);
 }
 
-void Search::run(RefineResult& result)
+Verdict Search::run(RefineResult& result)
 {
     constexpr Pivots usual[] = {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::reflections, Pivots::large_entries};
     constexpr Pivots for_singular[] = {Pivots::reflections, Pivots::large_entries, Pivots::earlier, Pivots::pairs, Pivots::rows};
@@ -130,16 +130,16 @@ void Search::run(RefineResult& result)
     for (const Pivots pivots : is_singular_ ? for_singular : usual)
         if (is_open() && !(has_tried && pivots == quick)) work_with(pivots);
     result.steps += steps_;
-    const bool failed = std::ranges::any_of(answers_, [](const Answer& answer) { return answer.verdict >= Verdict::wrong; });
-    result.failed |= failed;
-    result.lacks_memory |= failed && lacks_memory_;
+    const Verdict worst = std::ranges::max(answers_, {}, &Answer::verdict).verdict;
+    result.lacks_memory |= worst >= Verdict::wrong && lacks_memory_;
+    return worst;
 }
 
 } // namespace
 
-void improve(const System& system, Equations& equations, int columns, const double* b, double* x, RefineResult& result)
+Verdict improve(const System& system, Equations& equations, int columns, const double* b, double* x, RefineResult& result)
 {
-    Search(system, equations, columns, b, x).run(result);
+    return Search(system, equations, columns, b, x).run(result);
 }
 
 } // namespace vx

@@ -5,8 +5,8 @@
 
 namespace vx {
 
-/// Improves solutions until each is accepted, or nothing helps: with the factor that there is, then with others. Adds to the steps of the result, and notes
-/// whether some column has no solution, and whether memory was lacking for a factor that might have found it.
-void improve(const System& system, Equations& equations, int columns, const double* b, double* x, RefineResult& result);
+/// Improves solutions until each is accepted, or nothing helps: with the factor that there is, then with others. Returns the verdict on the worst one. Adds to the
+/// steps of the result, and notes whether memory was lacking for a factor that might have helped.
+Verdict improve(const System& system, Equations& equations, int columns, const double* b, double* x, RefineResult& result);
 
 } // namespace vx

@@ -125,10 +125,8 @@ RefineResult solve_whole(const System& system, const RefineOptions& refine, std:
     result.failed &= !all.are_solutions();
     if (all.are_right()) return result;
     if (has_own_matrix()) {
-        result.failed = false;
         if (!analysis.plan.exact) result.steps += all.polish();
-        if (all.are_right()) return result;
-        improve(system, equations, columns, b, x, result);
+        result.failed = !all.are_right() && improve(system, equations, columns, b, x, result) >= Verdict::wrong;
     } else result.failed |= !is_finite(size, x);        // callers may solve with the factor of an older matrix
     return result;
 }

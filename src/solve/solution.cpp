@@ -65,12 +65,11 @@ double Solution::look(const double* x)
         history_.emplace_back(last_.backward, error);
         if (error <= six_digits) return 0;
     }
-    const double distance = vx::distance(last_, proof_);
-    return distance > 1 ? distance : std::min(last_.given.backward, 1.);            // equations that hold as far as rounding lets them may still get better
+    return vx::distance(last_, proof_);
 }
 
-/// While each step leaves no more than this part of the distance, until so little is left, and at most so many times.
-int Solution::correct(double part, double enough, int most, const Solve& solve)
+/// While each step leaves no more than this part of the distance, and at most so many times.
+int Solution::correct(double part, int most, const Solve& solve)
 {
     if (!is_at_best_) look(x_);
     std::vector<double> trial(x_, x_ + equations_.length());
@@ -85,16 +84,16 @@ int Solution::correct(double part, double enough, int most, const Solve& solve)
             is_at_best_ = *now < distance_;
             if (is_at_best_) quality_ = last_;
         },
-        [&](const auto& least, const auto& now) { return now[0] < part * least[0] && now[0] > enough && !is_singular_ && --most > 0; });
+        [&](const auto& least, const auto& now) { return now[0] < part * least[0] && now[0] > 1 && !is_singular_ && --most > 0; });
     change_ = 0;
     return steps;
 }
 
 /// Iterative refinement.
-int Solution::refine(double enough)
+int Solution::refine()
 {
     constexpr int most = 10;
-    return correct(0.5, enough, most, [&](double* change) { with_.solve(1, residual_.data(), change); });
+    return correct(0.5, most, [&](double* change) { with_.solve(1, residual_.data(), change); });
 }
 
 /// Adds what a few steps of GMRES find, for equations divided by their sizes, as they count for the verdict. Returns the steps.
@@ -133,7 +132,7 @@ int Solution::iterate()
     const int replaced = with_.factor.summary.perturbed;
     const bool has_few = replaced > 0 && replaced <= few_pivots;
     int steps = 0, first = replaced + 2;
-    correct(0.1, 1, has_few ? std::numeric_limits<int>::max() : most_iterations / round_steps, [&](double* change) {
+    correct(0.1, has_few ? std::numeric_limits<int>::max() : most_iterations / round_steps, [&](double* change) {
         steps += iterate_once(has_few ? Patience{few_pivots, std::exchange(first, few_pivots), 0.5} : Patience{round_steps, 2, 0.5}, change);
     });
     return steps;
@@ -152,7 +151,7 @@ int Solution::shorten()
     std::vector<double> x(equations_.length());
     without.solve(1, b_, x.data());
     Solution shorter(equations_, without, proof_, b_, x.data());
-    const int steps = shorter.refine(1);
+    const int steps = shorter.refine();
     const bool fits = shorter.verdict() <= Verdict::digits_missing && shorter.quality_.fitted.residual <= rounding * quality_.fitted.terms;
     if (!fits || !(equations_.norm(x_) > much * equations_.norm(x.data()))) return steps;
     std::ranges::copy(x, x_);
@@ -185,11 +184,10 @@ void Solution::prove()
     distance_ = vx::distance(quality_, proof_);
 }
 
-/// By plain steps, or by GMRES and what plain steps can do afterwards.
 int Solution::correct(bool iterates)
 {
     if (distance_ <= 1 || is_singular()) return 0;
-    return iterates ? iterate() + refine(proof_.rounding) : refine(1);
+    return iterates ? iterate() : refine();
 }
 
 int Solution::improve()

@@ -40,8 +40,8 @@ private:
     using Solve = std::function<void(double* change)>;
 
     double look(const double* x);
-    int correct(double part, double enough, int most, const Solve& solve);
-    int refine(double enough);
+    int correct(double part, int most, const Solve& solve);
+    int refine();
     int iterate_once(Patience patience, double* change);
     int iterate();
     int shorten();
