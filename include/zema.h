@@ -131,7 +131,8 @@ typedef struct dm {
 typedef struct precon precon;
 
 /* A preconditioner: a class record, or an object that begins as a copy of one, or one of your own (examples/own_preconditioner.c): a record of zeros
- * with solve and free, which releases the record, too. The rest may stay NULL. solve gets y with zeros and returns it, or NULL when it fails. */
+ * with solve and free, which releases the record, too. The rest may stay NULL; a setup is called by precon_setup(). solve gets y with zeros and returns it,
+ * or NULL when it fails. */
 struct precon {
     char name[32];
     vec *(*solve)(vec *y, precon *M, vec *x);
@@ -1081,12 +1082,13 @@ extern const precon_table_entry preconditioners[zema_preconditioners];
  *   SQMR              symmetric, also complex; the preconditioner may be indefinite
  *   MINRES, SYMMLQ    symmetric, with a positive definite preconditioner
  *   BICGSTAB, GMRES, GMRESDR, QMR    any; QMR needs the transposed preconditioner
+ *   GS                symmetric positive definite; uses no preconditioner, and prints each step on standard output whatever the debug level
  * GS, GMRESDR, MINRES and SYMMLQ take real matrices only.
  * Only PCG and SQMR bear a preconditioner that changes from step to step, as one does that iterates itself.
  * All stop by b - A x itself, whatever the preconditioner makes of it. PCG2 alone reports its norm as it is, not relative to b.
  * SQMR gives up when 5 of its last 25 steps hardly changed the residual; solve_sqmr_param() with max_noimpr = 26 never does. */
 
-/* 100 steps at most, down to a residual of 1e-8. A name that it doesn't know gives BICGSTAB, and a line in the log. */
+/* 100 steps at most, down to a residual of 1e-8; works without a preconditioner, too. A name that it doesn't know gives BICGSTAB, and a line in the log. */
 solver *solver_new(const char *name);
 int solver_set_method_by_name(solver *s, const char *name); /* 0: unknown */
 void solver_set_maxiter(solver *s, unsigned n);

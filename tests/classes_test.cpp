@@ -195,6 +195,41 @@ TEST_F(Classes, ServeGmresOrRefuse)
     }
 }
 
+/// Callers' own classes read their state without a look whether it is there.
+TEST_F(Classes, OfCallersAreLeftOutUntilASetUpSucceeds)
+{
+    const Matrix good = matrix(1, 2, {0, 1, 2}, {0, 1}, {2, 4}), bad = matrix(1, 2, {0, 1, 2}, {0, 1}, {0, 4});
+    const Vector b = vector({2, 4});
+    static double elsewhere;                            // a state that M->M doesn't know
+    precon M{}, other{}, simple{};
+    M.solve = M.solve_trans = [](vec* y, precon* self, vec* x) {
+        for (unsigned i = 0; i < x->n; ++i) y->v[i] = x->v[i] / static_cast<double*>(self->M)[i];
+        return y;
+    };
+    M.setup = [](precon* self, smat* A) { return A->a[0] != 0 ? (self->M = A->a, 1) : 0; };
+    other.solve = other.solve_trans = simple.solve = simple.solve_trans = [](vec* y, precon*, vec* x) {
+        for (unsigned i = 0; i < x->n; ++i) y->v[i] = x->v[i] * elsewhere;
+        return y;
+    };
+    other.setup = [](precon*, smat* A) { return A->a[0] != 0 ? (elsewhere = 3, 1) : 0; };
+    const auto expect = [&](precon& P, const Values& y) {
+        EXPECT_EQ(values(Vector(precon_solve(nullptr, &P, b.get()))), y);
+        EXPECT_EQ(values(Vector(precon_solve_trans(nullptr, &P, b.get()))), y);
+    };
+    for (const auto& [P, y] : {std::pair<precon*, Values>{&M, {1, 1}}, {&other, {6, 12}}}) {
+        EXPECT_EQ(lines([&] { expect(*P, {2, 4}); }), Lines(2, "ERROR: The preconditioner was not set up and is left out."));
+        EXPECT_EQ(precon_setup(P, bad.get()), 0);
+        expect(*P, {2, 4});
+        const Vector x = vector({0, 0});
+        EXPECT_GT(solve_pcg(good.get(), x.get(), b.get(), P, 9, nullptr, 1e-8), 0);
+        EXPECT_LT(relative_residual(good.get(), x.get(), b.get()), 1e-8);
+        EXPECT_EQ(precon_setup(P, good.get()), 1);
+        EXPECT_EQ(precon_setup(P, bad.get()), 0) << "the earlier state is kept";
+        expect(*P, y);
+    }
+    expect(simple, {6, 12});
+}
+
 /// What stands in the log, or on standard output where that is no line of the log.
 TEST_F(Classes, TellWhatTheyMade)
 {

@@ -63,6 +63,8 @@ TEST(Messages, EveryWrongArgumentHasItsNumber)
         {8, 22, [](Solver&, Problem& p) { --p.ia.back(); },
          "[VEXTRAL] *** Input check: ia(neqns+1)_new 20 _old 21 are incompatible"},
         {8, 11, [](Solver&, Problem& p) { p.ia.back() = 9; }, "[VEXTRAL] *** Input check: ia(neqns+1)_new 8 _old 0 are incompatible"},
+        {8, 13, [](Solver&, Problem& p) { p.ia.back() = 0; }, "[VEXTRAL] *** Input check: ia(neqns+1)_new -1 _old 0 are incompatible\n"
+         "[VEXTRAL] *** error vextral: an equation has no entries. Is ia(n+1) set?"},
         {10, 13, [](Solver& s, Problem&) { s.iparm(6) = 2; }, "[VEXTRAL] *** Input check: iparam(6) 2 (out of bounds)"},
         {11, 11, [](Solver& s, Problem&) { s.iparm(2) = 5; }, "[VEXTRAL] *** Input check: preprocessing 5 (out of bounds)"},
         {11, 11, [](Solver& s, Problem&) { s.iparm(2) = 9, s.iparm(30) = 80; }, "[VEXTRAL] *** Input check: preprocessing 9 (out of bounds)"},

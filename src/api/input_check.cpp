@@ -116,7 +116,7 @@ void check_input(const Request& r, const Handle* handle)
         check_array(r.ja, "ja");
         const int entries = r.matrix().rows.entries(), before = stored ? stored->entries : 0;
         refuse_if(stored ? entries != before : has_empty_equation(r.matrix()), 8,
-                  stored ? "the analysis was made for another number of entries" : "an equation has no entries",
+                  stored ? "the analysis was made for another number of entries" : "an equation has no entries. Is ia(n+1) set?",
                   "[VEXTRAL] *** Input check: ia(neqns+1)_new %d _old %d are incompatible", entries, before);
         if (stored && !stored->pattern.matches(r.matrix().rows)) refuse_pattern();
     }
@@ -124,7 +124,7 @@ void check_input(const Request& r, const Handle* handle)
     if (r.factorizes() || iterates || (r.analyses() && matches(r))) check_array(r.a, "a");
     check_vectors(r);
     refuse_if(!r.takes_steps(), 20, no_such_phase, "*** wrong controlstep parameter ido %d", r.phase);
-    refuse_if(!r.analyses() && !stored, 100000, "call phase 11 or 12 first. They keep nothing of diagonal matrices, which each phase needs again",
+    refuse_if(!r.analyses() && !stored, 100000, "call phase 11 or 12 first. If the matrix is diagonal, pass ia, ja and a to this phase instead",
               "[VEXTRAL] *** error vextral: clean impossible (ido?)", r.phase);
 }
 

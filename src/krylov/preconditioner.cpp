@@ -63,28 +63,26 @@ Prepared::Prepared(const smat& A, unsigned wants) : record_(A)
 
 namespace {
 
-/// y := slot(x), from a zero y: some classes improve what it holds.
-void apply_slot(vec* (*slot)(vec*, precon*, vec*), precon* M, vec x, vec& y)
+/// y := slot(x), from a zero y: some classes improve what it holds. Without a preconditioner that is set up, y := x.
+void apply_slot(vec* (*precon::*slot)(vec*, precon*, vec*), precon* M, vec x, vec& y)
 {
+    const bool was_forgotten = M && M->setup && !M->M && !M->A;         // callers' own classes would read a state that isn't there
+    if (was_forgotten) report_missing_set_up();
+    if (!M || was_forgotten) return copy_values(x, y);
     std::fill_n(y.v, std::size_t(y.n) * (y.is_complex ? 2 : 1), 0);
-    const vec* const result = slot(&y, M, &x);
+    const vec* const result = (M->*slot)(&y, M, &x);
     if (!result) throw Failure(ErrorClass::internal, 0, "The preconditioner failed.");
     if (result->v != y.v) copy_values(*result, y);
 }
 
 } // namespace
 
-void precondition(precon* M, vec x, vec& y)
-{
-    if (M) apply_slot(M->solve, M, x, y);
-    else copy_values(x, y);
-}
+void precondition(precon* M, vec x, vec& y) { apply_slot(&precon::solve, M, x, y); }
 
 void precondition_transposed(precon* M, vec x, vec& y)
 {
     require(has_transposed(M), "Preconditioner doesn't support transposed solution.");
-    if (M) apply_slot(M->solve_trans, M, x, y);
-    else copy_values(x, y);
+    apply_slot(&precon::solve_trans, M, x, y);
 }
 
 } // namespace vx

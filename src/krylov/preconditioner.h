@@ -80,7 +80,9 @@ template <class T> vec view(std::span<T> x)
 
 inline void copy_values(const vec& x, vec& y) { std::copy_n(x.v, std::size_t(x.n) * (x.is_complex ? 2 : 1), y.v); }
 
-/// y := M⁻¹ x, or x itself without a preconditioner. The arrays must not overlap. Throws when the preconditioner fails.
+inline void report_missing_set_up() { log::error("The preconditioner was not set up and is left out."); }
+
+/// y := M⁻¹ x, or x itself without a preconditioner that is set up. The arrays must not overlap. Throws when the preconditioner fails.
 void precondition(precon* M, vec x, vec& y);
 void precondition_transposed(precon* M, vec x, vec& y);
 template <class T> void precondition(precon* M, std::span<const T> x, std::span<T> y)
@@ -242,7 +244,7 @@ template <class State, bool transposed = false> vec* apply(vec* y, precon* M, ve
         Kept<State>* const state = kept<State>(M);
         if (!state || (begins_with_object<State> && state->length == 0)) {
             if constexpr (requires { State::missing(M, x); }) State::missing(M, x);
-            else log::error("The preconditioner was not set up and is left out.");
+            else report_missing_set_up();
             return copy_values(x, y);
         }
         require(x.n == state->length && x.is_complex == state->complex_vectors, "The preconditioner was made for other vectors.");

@@ -62,7 +62,8 @@ private:
 
 /// A class without an algorithm: it can be created, but not set up. Each use says so.
 struct Unavailable {
-    Unavailable(precon& M, const smat&) { throw Failure(ErrorClass::internal, 0, std::string(M.name) + " is not available!"); }
+    explicit Unavailable(precon&) {}
+    void set_up(precon& M, const smat&) { throw Failure(ErrorClass::internal, 0, std::string(M.name) + " is not available!"); }
     static void missing(const precon* M, const vec&) { log::error("%s is not available!", name_of(M)); }
     void apply(const vec&, vec&) {}
     void apply_transposed(const vec&, vec&) {}

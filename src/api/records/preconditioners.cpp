@@ -81,7 +81,11 @@ EXPORT precon* precon_new_by_name(const char* name)
 
 EXPORT int precon_setup(precon* M, smat* A)
 {
-    if (M && M->setup) return M->setup(M, A);
+    if (M && M->setup) {
+        const int made = M->setup(M, A);
+        if (made) M->A = A;                             // callers' own classes may not say so themselves
+        return made;
+    }
     if (M) LOG_DEBUG("No setup necessary.");
     else log::error("A preconditioner is missing.");
     return M != nullptr;
