@@ -68,9 +68,10 @@ double Solution::look(const double* x)
     return vx::distance(last_, proof_);
 }
 
-/// While each step leaves no more than this part of the distance, and at most so many times.
-int Solution::correct(double part, int most, const Solve& solve)
+/// While each step brings a digit, and at most so many times.
+int Solution::correct(int most, const Solve& solve)
 {
+    constexpr double digit = 0.1;
     if (!is_at_best_) look(x_);
     std::vector<double> trial(x_, x_ + equations_.length());
     const int steps = vx::correct<double>(
@@ -84,7 +85,7 @@ int Solution::correct(double part, int most, const Solve& solve)
             is_at_best_ = *now < distance_;
             if (is_at_best_) quality_ = last_;
         },
-        [&](const auto& least, const auto& now) { return now[0] < part * least[0] && now[0] > 1 && !is_singular_ && --most > 0; });
+        [&](const auto& least, const auto& now) { return now[0] < digit * least[0] && now[0] > 1 && !is_singular_ && --most > 0; });
     change_ = 0;
     return steps;
 }
@@ -93,7 +94,7 @@ int Solution::correct(double part, int most, const Solve& solve)
 int Solution::refine()
 {
     constexpr int most = 10;
-    return correct(0.5, most, [&](double* change) { with_.solve(1, residual_.data(), change); });
+    return correct(most, [&](double* change) { with_.solve(1, residual_.data(), change); });
 }
 
 /// Adds what a few steps of GMRES find, for equations divided by their sizes, as they count for the verdict. Returns the steps.
@@ -132,7 +133,7 @@ int Solution::iterate()
     const int replaced = with_.factor.summary.perturbed;
     const bool has_few = replaced > 0 && replaced <= few_pivots;
     int steps = 0, first = replaced + 2;
-    correct(0.1, has_few ? std::numeric_limits<int>::max() : most_iterations / round_steps, [&](double* change) {
+    correct(has_few ? std::numeric_limits<int>::max() : most_iterations / round_steps, [&](double* change) {
         steps += iterate_once(has_few ? Patience{few_pivots, std::exchange(first, few_pivots), 0.5} : Patience{round_steps, 2, 0.5}, change);
     });
     return steps;
@@ -173,13 +174,10 @@ void Solution::prove()
     Solution trial(equations_, with_, proof_, b.data(), x.data(), known.data());
     for (const bool iterates : {false, true}) trial.correct(iterates);
     const auto [least, error] = std::ranges::min(trial.history_);
-    const double right = std::max(10 * error, six_digits);
     proof_.is_tried = true;
     proof_.error = error;
     const bool may_be_better = error > two_digits ? least > rounding : error > four_digits;         // with another factor. Else the matrix tells no more
     proof_.fit = may_be_better ? 0 : 10 * std::max(least, 0x1p-53);
-    for (const auto& [fit, error] : trial.history_)
-        if (error <= right && right <= 10 * four_digits) proof_.fit = std::max(proof_.fit, fit);
     proof_.is_singular = trial.is_singular_;
     distance_ = vx::distance(quality_, proof_);
 }

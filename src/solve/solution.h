@@ -40,7 +40,7 @@ private:
     using Solve = std::function<void(double* change)>;
 
     double look(const double* x);
-    int correct(double part, int most, const Solve& solve);
+    int correct(int most, const Solve& solve);
     int refine();
     int iterate_once(Patience patience, double* change);
     int iterate();
