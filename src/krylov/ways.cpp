@@ -213,7 +213,7 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite)
     };
     const double gain = std::clamp(1 - 6 * far, 1. / 3, 1.);                        // of factors: entries that reach far bring b everywhere without them
     if (gaps == 0) add(Way::diagonal, 0, A.triangle ? 0.8 : 2, gain * usual_steps);
-    if (gaps <= n / 100 && !is_complex_value<T>) add(Way::without_fill, (A.triangle ? 120 : 40) * pass, 3, 30);
+    if (gaps <= (A.triangle ? 0 : n / 100) && !is_complex_value<T>) add(Way::without_fill, (A.triangle ? 120 : 40) * pass, 3, 30);
     if (is_definite) add(Way::sparse, 15 * pass + 2 * updates, 1.8, 20);
     else if (A.triangle) add(Way::sparse, 100 * pass + 60 * updates, 3.5, 60);
     const bool is_flat = A.rows.entries() < 6 * n;      // a grid in the plane: its factor is completed
