@@ -149,12 +149,12 @@ TEST(Ways, BeginWithWhatMostSystemsOfAKindNeed)
         {"heat in space", band(n, 6, grid, true), Way::sparse},
         {"a short step in time", band(n, 20, grid, true), Way::diagonal},
         {"the same with unknowns in different units", mixed, Way::diagonal},
-        {"a constraint", tied, Way::sparse},
+        {"a constraint, before whose factor the operations of the direct solver are counted", tied, Way::direct},
         {"flow in space", band(n, 6, grid, false), Way::general},
         {"a small system", band(5000, 4, {-70, -1, 0, 1, 70}, true), Way::direct},
     };
     for (const auto& [name, A, first] : cases) {
         SCOPED_TRACE(name);
-        EXPECT_EQ(ways_for<double>(A, A.triangle).next(1).way, first);
+        EXPECT_EQ(ways_for<double>(A, may_be_definite<double>(A)).next(1).way, first);
     }
 }
