@@ -189,7 +189,9 @@ TEST(Messages, FailedSolvesNameTheirReason)
         const Said said = listen([&] { return s.call(c.phase, p, b, x); });
         EXPECT_EQ(said.error, c.error);
         EXPECT_NE(said.errors.find(std::string("\n[VEXTRAL] *** error vextral: ") + c.reason), std::string::npos) << said.errors;
-        if (c.reason == std::string("b holds NaN")) EXPECT_EQ(said.errors.find("pivot"), std::string::npos) << "the matrix is blamed, too";
+        if (c.reason == std::string("b holds NaN")) {
+            EXPECT_EQ(said.errors.find("pivot"), std::string::npos) << "the matrix is blamed, too";
+        }
     }
 }
 

@@ -140,14 +140,21 @@ TEST(Ways, BeginWithWhatMostSystemsOfAKindNeed)
 {
     constexpr int n = 64000;
     const std::vector<int> grid = {-1600, -40, -1, 0, 1, 40, 1600};
+    Sparse<double> tied = band(n, 6, grid, true);
+    tied.value.back() = 0;
+    Sparse<double> mixed = band(n, 20, grid, false);
+    for (std::size_t e = 0; e < mixed.value.size(); ++e)
+        if (mixed.column[e] % 2 != 0) mixed.value[e] *= 1000;
     const struct { const char* name; Sparse<double> A; Way first; } cases[] = {
         {"heat in space", band(n, 6, grid, true), Way::sparse},
         {"a short step in time", band(n, 20, grid, true), Way::diagonal},
+        {"the same with unknowns in different units", mixed, Way::diagonal},
+        {"a constraint, before whose factor the operations of the direct solver are counted", tied, Way::direct},
         {"flow in space", band(n, 6, grid, false), Way::general},
         {"a small system", band(5000, 4, {-70, -1, 0, 1, 70}, true), Way::direct},
     };
     for (const auto& [name, A, first] : cases) {
         SCOPED_TRACE(name);
-        EXPECT_EQ(ways_for<double>(A, A.triangle).next(1).way, first);
+        EXPECT_EQ(ways_for<double>(A, may_be_definite<double>(A)).next(1).way, first);
     }
 }

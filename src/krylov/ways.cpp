@@ -40,12 +40,20 @@ double Ways::difficulty() const
     return std::isinf(least) ? difficulty_ : least;
 }
 
+/// On all ways, since the matrix is known.
+double Ways::spent() const
+{
+    double result = spent_;
+    for (const Prospect& way : prospects_) result += way.done * way.step;
+    return result;
+}
+
 /// That a solution takes.
 double Ways::steps(const Prospect& way) const
 {
     if (way.taken > 0 && way.done < 2 * way.taken) return std::max(way.taken, way.done + 1.0);
     if (way.done >= few) return seen(way);
-    const bool is_cheap = way.renewal > 0 && 3 * way.renewal < spent_;      // beside what was spent: then a trial may find far less
+    const bool is_cheap = way.renewal > 0 && 3 * way.renewal < spent();     // beside what was spent: then a trial may find far less
     return std::max(difficulty() * way.usual / (is_cheap ? 3 : 1), way.done + 1.0);
 }
 
@@ -60,9 +68,7 @@ double Ways::need(const Prospect& way, double solutions) const
 bool Ways::is_worth_counting(const Prospect& direct, const Prospect& best) const
 {
     constexpr double part = 10, little = 20, larger = 8;
-    double spent = spent_;
-    for (const Prospect& way : prospects_) spent += way.done * way.step;
-    const bool is_time = direct.count < part * spent || little * direct.count < worth_ || best.preparation > larger * direct.count;
+    const bool is_time = direct.count < part * spent() || little * direct.count < worth_ || best.preparation > larger * direct.count;
     return is_time && worth_ > std::max(part * direct.count, direct.preparation);
 }
 
@@ -173,17 +179,21 @@ template <class T> Pattern neighbours(const Entries<T>& A)
 
 } // namespace
 
-/// Of a system, before anybody has tried: a diagonal that outweighs each row bounds the steps (Gershgorin).
+/// Of a system, before anybody has tried: a diagonal that outweighs each row, or each column, bounds the steps (Gershgorin).
 template <class T> double difficulty_of(const Entries<T>& A, const std::vector<T>& pivots)
 {
-    std::vector<double> rest(pivots.size());
+    std::vector<double> rows(pivots.size()), columns(pivots.size());
     A.each([&](int i, int j, T value) {
         if (i == j) return;
-        rest[i] += std::abs(value);
-        if (A.triangle) rest[j] += std::abs(value);
+        rows[i] += std::abs(value);
+        (A.triangle ? rows : columns)[j] += std::abs(value);
     });
-    double part = 0;
-    for (std::size_t i = 0; i < rest.size(); ++i) part = std::max(part, pivots[i] == T(0) ? 1 : rest[i] / std::abs(pivots[i]));
+    const auto largest_part = [&](const std::vector<double>& rest) {
+        double part = 0;
+        for (std::size_t i = 0; i < rest.size(); ++i) part = std::max(part, pivots[i] == T(0) ? 1 : rest[i] / std::abs(pivots[i]));
+        return part;
+    };
+    const double part = A.triangle ? largest_part(rows) : std::min(largest_part(rows), largest_part(columns));
     return part < 1 ? std::min(7.25 * std::sqrt((1 + part) / (1 - part)) / usual_steps, 1.0) : 1;           // to six digits
 }
 
@@ -203,7 +213,7 @@ template <class T> Ways ways_for(const Entries<T>& A, bool is_definite)
     };
     const double gain = std::clamp(1 - 6 * far, 1. / 3, 1.);                        // of factors: entries that reach far bring b everywhere without them
     if (gaps == 0) add(Way::diagonal, 0, A.triangle ? 0.8 : 2, gain * usual_steps);
-    if (gaps <= n / 100 && !is_complex_value<T>) add(Way::without_fill, (A.triangle ? 120 : 40) * pass, 3, 30);
+    if (gaps <= (A.triangle ? 0 : n / 100) && !is_complex_value<T>) add(Way::without_fill, (A.triangle ? 120 : 40) * pass, 3, 30);
     if (is_definite) add(Way::sparse, 15 * pass + 2 * updates, 1.8, 20);
     else if (A.triangle) add(Way::sparse, 100 * pass + 60 * updates, 3.5, 60);
     const bool is_flat = A.rows.entries() < 6 * n;      // a grid in the plane: its factor is completed

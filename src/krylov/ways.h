@@ -59,6 +59,7 @@ public:
 
 private:
     double difficulty() const;
+    double spent() const;
     double steps(const Prospect& way) const;
     double need(const Prospect& way, double solutions) const;
     bool is_worth_counting(const Prospect& direct, const Prospect& best) const;
