@@ -430,9 +430,11 @@ void AdaptiveSolver::solve_directly(const zema_pars& rules, const IterativeCall&
         while (unsolved < call.columns && look(unsolved)) ++unsolved;
     const int rest = call.columns - unsolved;
     const bool has_helped = rest > 0 && solve_with_remedies(unsolved, rest);
-    for (int k = unsolved; k < call.columns; ++k)
-        if (has_helped || solve_with_remedies(k, 1)) look(k);
-        else found[k].residual = infinite;
+    for (int k = unsolved; k < call.columns; ++k) {
+        const bool is_refused = !has_helped && !solve_with_remedies(k, 1);
+        look(k);
+        if (is_refused && found[k].residual <= rules.tol) found[k].residual = infinite;        // x only grew until b was small beside it
+    }
 
     for (int k = first; k < call.columns; ++k) {
         double& residual = found[k].residual;

@@ -177,7 +177,7 @@ void Solution::prove()
     proof_.is_tried = true;
     proof_.error = error;
     const bool may_be_better = error > two_digits ? least > rounding : error > four_digits;         // with another factor. Else the matrix tells no more
-    proof_.fit = may_be_better ? 0 : 10 * std::max(least, 0x1p-53);
+    proof_.fit = may_be_better ? 0 : 15 * std::max(least, 0x1p-53);
     proof_.is_singular = trial.is_singular_;
     distance_ = vx::distance(quality_, proof_);
 }
