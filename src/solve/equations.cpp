@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
+#include "base/vectorized.h"
 #include "solve/sizes.h"
 
 namespace vx {
@@ -11,65 +13,64 @@ namespace vx {
 namespace {
 
 /// The largest term(i), side by side: one maximum would wait for each comparison.
-template <class Term> double largest(std::int64_t count, Term&& term)
+template <class Term> INLINE double largest(std::int64_t count, Term&& term)
 {
-    double lanes[4] = {};
-    const auto raise = [&](int lane, std::int64_t i) {
-        const double value = term(i);
-        lanes[lane] = value > lanes[lane] ? value : lanes[lane];
-    };
+    constexpr int at_once = 16;
+    double lanes[at_once] = {};
     std::int64_t i = 0;
-    for (; i + 4 <= count; i += 4)
-        for (int lane = 0; lane < 4; ++lane) raise(lane, i + lane);
-    for (; i < count; ++i) raise(0, i);
-    return std::max({lanes[0], lanes[1], lanes[2], lanes[3]});
+    for (; i + at_once <= count; i += at_once)
+        for (int lane = 0; lane < at_once; ++lane) {
+            const double value = term(i + lane);
+            lanes[lane] = value > lanes[lane] ? value : lanes[lane];
+        }
+    for (; i < count; ++i) lanes[0] = std::max(lanes[0], term(i));
+    return *std::max_element(lanes, lanes + at_once);
+}
+
+/// The largest |v(i)| · unit(i). parts: numbers in a value.
+template <int parts> INLINE double largest(std::int64_t length, const double* v, const double* unit)
+{
+    return largest(length, [=](std::int64_t i) INLINED { return std::abs(v[i]) * unit[i / parts]; });
+}
+template <int parts> VECTORIZED double norm(std::int64_t length, const double* v, const double* unit) { return largest<parts>(length, v, unit); }
+
+/// Rounding is all that is left of equations whose exact terms are 0. It shrinks with each step: far less remains than what rounds off elsewhere. Long
+/// solutions, whose terms are much larger than b, excuse nothing.
+template <int parts>
+VECTORIZED void measure(std::int64_t n, const Units& units, const double* b, const double* x, const double* residual, double* sizes, Quality& result)
+{
+    constexpr double noise = 1e-19, much = 1e4, least = std::numeric_limits<double>::min();
+    const double* const unit = units.equation.data();
+    const double* const row_sum = units.row_sum.data();
+    result.fitted.right_side = largest<parts>(n * parts, b, unit);
+    const double of_x = noise * largest<parts>(n * parts, x, units.unknown.data()), of_b = noise * much * result.fitted.right_side;
+    for (std::int64_t i = 0; i < n; ++i) sizes[i] += std::min(of_x * row_sum[i], of_b / unit[i]);
+    result.fitted.residual = largest<parts>(n * parts, residual, unit);
+    result.fitted.terms = largest<1>(n, sizes, unit);
+    result.backward = largest(n * parts, [=](std::int64_t i) INLINED { return std::abs(residual[i]) / std::max(sizes[i / parts], least); });
 }
 
 } // namespace
 
 Equations::Equations(const System& system)
-    : system_(system), parts_(vx::parts(system.matrix.type)), shift_(parts_ - 1), product_(system.matrix, system.options.transposed, system.options.threads)
+    : system_(system), parts_(vx::parts(system.matrix.type)), product_(system.matrix, system.options.transposed, system.options.threads)
 {
 }
 
-/// Rounding is all that is left of equations whose exact terms are 0. It shrinks with each step: far less remains than what rounds off elsewhere. Long
-/// solutions, whose terms are much larger than b, excuse nothing.
 Quality Equations::look(const double* b, const double* x, double* residual, double* sizes)
 {
-    constexpr double noise = 1e-19, much = 1e4;
     Quality result;
     product_.residual(1, x, b, residual, &result.given, sizes);
-    if (!std::isfinite(result.given.backward)) return result;
-    const double* const factor = units().equation.data();
-    const double* const row_sum = units().row_sum.data();
-    result.fitted.right_side = largest(length(), [=, this](std::int64_t i) { return std::abs(b[i]) * factor[i >> shift_]; });
-    const double of_x = noise * norm(x), of_b = noise * much * result.fitted.right_side;
-    for (std::int64_t i = 0, n = system_.analysis.n; i < n; ++i) sizes[i] += std::min(of_x * row_sum[i], of_b / factor[i]);
-    measure(residual, sizes, result.fitted);
-    result.backward = largest(length(), [=, this](std::int64_t i) { return residual[i] == 0 ? 0 : std::abs(residual[i]) / sizes[i >> shift_]; });
+    if (std::isfinite(result.given.backward)) (parts_ == 2 ? measure<2> : measure<1>)(system_.analysis.n, units(), b, x, residual, sizes, result);
     return result;
 }
 
-void Equations::measure(const double* residual, const double* sizes, Fit& fitted)
-{
-    const double* const factor = units().equation.data();
-    fitted.residual = largest(length(), [=, this](std::int64_t i) { return std::abs(residual[i]) * factor[i >> shift_]; });
-    fitted.terms = largest(system_.analysis.n, [=](std::int64_t i) { return sizes[i] * factor[i]; });
-}
-
-double Equations::norm(const double* x)
-{
-    const double* const factor = units().unknown.data();
-    return largest(length(), [=, this](std::int64_t i) { return std::abs(x[i]) * factor[i >> shift_]; });
-}
+double Equations::norm(const double* x) { return (parts_ == 2 ? vx::norm<2> : vx::norm<1>)(length(), x, units().unknown.data()); }
 
 Fit Equations::image(const double* v)
 {
     std::vector<double> none(length()), product(length()), sizes(system_.analysis.n);
-    Fit unused, result;
-    product_.residual(1, v, none.data(), product.data(), &unused, sizes.data());
-    measure(product.data(), sizes.data(), result);
-    return result;
+    return look(none.data(), v, product.data(), sizes.data()).fitted;
 }
 
 const Units& Equations::units()

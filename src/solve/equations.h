@@ -29,10 +29,8 @@ public:
     int parts() const { return parts_; }
 
 private:
-    void measure(const double* residual, const double* sizes, Fit& fitted);
-
     const System system_;
-    const int parts_, shift_;                   // numbers in a value; the equation of number i is i >> shift_
+    const int parts_;                           // numbers in a value
     Product product_;
     std::shared_ptr<const Units> units_;        // null: nobody needed them
 };

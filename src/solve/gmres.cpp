@@ -1,5 +1,6 @@
 #include "solve/gmres.h"
 
+#include <cmath>
 #include <vector>
 
 #include "solve/arnoldi.h"
@@ -10,7 +11,7 @@ namespace {
 
 template <class T>
 int correct(std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& precondition, Patience patience, double reduction, const T* r, T* x,
-            T* null)
+            std::vector<double>& null)
 {
     const auto apply = [](const auto& op, const std::vector<T>& in, std::vector<T>& out) {
         return op(reinterpret_cast<const double*>(in.data()), reinterpret_cast<double*>(out.data()));
@@ -22,30 +23,32 @@ int correct(std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& 
     normalize(w, start, V[0]);
     SmallProblem<T> problem;                                // min ‖ ‖r‖ e₁ - H y ‖
     problem.begin({start});
-    constexpr double exact = 1e-10;
-    double before = 1;
+    constexpr double exact = 1e-10, faith = 3;              // later steps do more
+    double length = 0;
+    std::vector<double> left{1};                            // of the residual, after each step
     for (int j = 0; j < patience.steps; ++j) {
+        if (j > 0) normalize(w, length, V.emplace_back());
         apply(precondition, V[j], Z.emplace_back(n));
         const double noise = apply(multiply, Z[j], w);
         std::vector<T> h(j + 2);
         orthogonalize(V, j + 1, w, h);
-        const double length = norm(w);
+        length = norm(w);
         h[j + 1] = length;
         if (!std::isfinite(length)) break;
         if (!problem.add(std::move(h), noise)) {
             std::vector<T> combination = problem.dependence();
             for (T& part : combination) part = -part;
             combination.push_back(1);
-            std::fill_n(null, n, T(0));
-            add_combination<T>(Z, combination, {null, std::size_t(n)});
+            null.assign(n * sizeof(T) / sizeof(double), 0);
+            add_combination<T>(Z, combination, {reinterpret_cast<T*>(null.data()), std::size_t(n)});
             break;
         }
-        const double left = problem.residual() / start;
-        if (left <= reduction || length == 0) break;
-        if (j + 1 == patience.few && left > patience.hope) break;
-        if (left < exact && 2 * left > before) break;           // rounding errors are in the way, which a new residual leaves behind
-        before = left;
-        if (j + 1 < patience.steps) normalize(w, length, V.emplace_back());
+        left.push_back(problem.residual() / start);
+        if (left.back() <= reduction || length == 0) break;
+        if (left.back() < exact && 2 * left.back() > left[j]) break;        // rounding errors are in the way, which a new residual leaves behind
+        if (j + 1 < patience.few) continue;
+        const double pace = left.back() / left[j + 1 - patience.few];
+        if (left.back() * std::pow(pace, faith * (patience.steps - j - 1) / patience.few) > std::max(reduction, exact)) break;
     }
     add_combination<T>(Z, problem.solution(), {x, std::size_t(n)});
     return int(Z.size());
@@ -54,11 +57,11 @@ int correct(std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& 
 } // namespace
 
 int correct_by_gmres(bool complex, std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& precondition, Patience patience, double reduction,
-                     const double* r, double* x, double* null)
+                     const double* r, double* x, std::vector<double>& null)
 {
     if (!complex) return correct<double>(n, multiply, precondition, patience, reduction, r, x, null);
     const auto values = [](auto* v) { return reinterpret_cast<std::conditional_t<std::is_const_v<std::remove_pointer_t<decltype(v)>>, const Complex, Complex>*>(v); };
-    return correct<Complex>(n, multiply, precondition, patience, reduction, values(r), values(x), values(null));
+    return correct<Complex>(n, multiply, precondition, patience, reduction, values(r), values(x), null);
 }
 
 } // namespace vx

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <vector>
 
 namespace vx {
 
@@ -11,15 +12,14 @@ using ColumnOperator = std::function<void(const double* in, double* out)>;
 /// The same for the matrix. Returns how large rounding errors may be in out, as its norm.
 using NoisyProduct = std::function<double(const double* in, double* out)>;
 
-/// When GMRES ends without success: after `steps`, or when the first `few` of them leave more than the part `hope` of the residual.
+/// When GMRES ends without success: after `steps`, or when `few` of them in a row don't halve the residual.
 struct Patience {
     int steps, few;
-    double hope;
 };
 
 /// Adds to x what GMRES finds for A · dx = r, with an approximate inverse of A on the right, until `reduction` times the residual is left. Returns the
-/// steps. null: gets a vector of which A leaves no more than rounding errors, as far as norms tell, where one turned up; else it stays as it is.
+/// steps. null: gets a vector of which A leaves no more than rounding errors, as far as norms tell, where one turned up; else it stays empty.
 int correct_by_gmres(bool complex, std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& precondition, Patience patience, double reduction,
-                     const double* r, double* x, double* null);
+                     const double* r, double* x, std::vector<double>& null);
 
 } // namespace vx

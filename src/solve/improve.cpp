@@ -27,7 +27,7 @@ struct Answer {
         const Verdict found = solution.verdict();
         const double left = solution.quality().backward;
         const bool is_better = found < verdict || (found == verdict && left < backward);
-        const bool gets_better = found < verdict || (found == verdict && left < backward / 2);
+        const bool gets_better = found < verdict || (found == verdict && left < backward / 10);
         const bool was_enough = !is_own && verdict == Verdict::digits_missing && !gets_better;          // it can't be had much better
         is_final = solution.is_final() || was_enough;
         if (!is_better) return;

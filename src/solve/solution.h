@@ -28,8 +28,8 @@ public:
     /// Until x is accepted, or nothing helps. Returns the steps.
     int improve();
 
-    Verdict verdict() const { return is_contradiction_ ? Verdict::contradiction : judge(quality_, proof_); }
-    const Quality& quality() const { return quality_; }
+    Verdict verdict() const { return is_contradiction_ ? Verdict::contradiction : judge(best_.quality, proof_); }
+    const Quality& quality() const { return best_.quality; }
 
     /// Whether no other factor is needed.
     bool is_final() const;
@@ -54,15 +54,19 @@ private:
     double* const x_;
     const double* const known_;
 
-    Proof proof_;
-    Quality quality_;                                       // of x
-    double distance_;
-    bool is_singular_ = false, is_contradiction_ = false;
+    /// What an x leaves of the equations.
+    struct State {
+        explicit State(const Equations& equations) : residual(equations.length()), sizes(equations.length() / equations.parts()) {}
 
-    std::vector<double> residual_, sizes_;                  // of the x that was looked at last
-    Quality last_;
-    bool is_at_best_ = true;                                // that was x
-    double change_ = 0;                                     // the size of the step that led there
+        Quality quality;
+        std::vector<double> residual, sizes;
+    };
+
+    Proof proof_;
+    State best_, next_;                                     // that of x, and what another one leaves
+    double distance_;
+    double change_ = 0;                                     // the size of the step to that
+    bool is_singular_ = false, is_contradiction_ = false;
     std::vector<std::pair<double, double>> history_;        // of a known solution: how well x fitted, and how wrong it was
 };
 
