@@ -131,9 +131,9 @@ int Solution::iterate()
     constexpr int usual = 5, few = 3;
     const int replaced = with_.factor.summary.perturbed, most = replaced > 0 ? most_iterations : few;
     int steps = 0, patience = replaced > 0 && replaced <= few_pivots ? replaced + 2 : usual;
-    for (double before = std::numeric_limits<double>::infinity(); steps < most && distance_ > 1 && distance_ < digit * before && !is_singular_;) {
+    for (double before = std::numeric_limits<double>::infinity(); steps < most_iterations && distance_ > 1 && distance_ < digit * before && !is_singular_;) {
         before = distance_;
-        correct(1, [&](double* change) { steps += iterate_once({most - steps, std::exchange(patience, usual)}, change); });
+        correct(1, [&](double* change) { steps += iterate_once({std::min(most, most_iterations - steps), std::exchange(patience, usual)}, change); });
     }
     return steps;
 }
