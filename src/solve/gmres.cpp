@@ -10,7 +10,7 @@ namespace vx {
 namespace {
 
 template <class T>
-int correct(std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& precondition, Patience patience, double reduction, const T* r, T* x,
+int correct(std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& precondition, int most, double reduction, const T* r, T* x,
             std::vector<double>& null)
 {
     const auto apply = [](const auto& op, const std::vector<T>& in, std::vector<T>& out) {
@@ -24,9 +24,10 @@ int correct(std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& 
     SmallProblem<T> problem;                                // min ‖ ‖r‖ e₁ - H y ‖
     problem.begin({start});
     constexpr double exact = 1e-10, faith = 3;              // later steps do more
+    constexpr int few = 5;
     double length = 0;
     std::vector<double> left{1};                            // of the residual, after each step
-    for (int j = 0; j < patience.steps; ++j) {
+    for (int j = 0; j < most; ++j) {
         if (j > 0) normalize(w, length, V.emplace_back());
         apply(precondition, V[j], Z.emplace_back(n));
         const double noise = apply(multiply, Z[j], w);
@@ -46,9 +47,9 @@ int correct(std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& 
         left.push_back(problem.residual() / start);
         if (left.back() <= reduction || length == 0) break;
         if (left.back() < exact && 2 * left.back() > left[j]) break;        // rounding errors are in the way, which a new residual leaves behind
-        if (j + 1 < patience.few) continue;
-        const double pace = left.back() / left[j + 1 - patience.few];
-        if (left.back() * std::pow(pace, faith * (patience.steps - j - 1) / patience.few) > std::max(reduction, exact)) break;
+        if (j + 1 < few) continue;
+        const double pace = left.back() / left[j + 1 - few];
+        if (left.back() * std::pow(pace, faith * (most - j - 1) / few) > std::max(reduction, exact)) break;
     }
     add_combination<T>(Z, problem.solution(), {x, std::size_t(n)});
     return int(Z.size());
@@ -56,12 +57,12 @@ int correct(std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& 
 
 } // namespace
 
-int correct_by_gmres(bool complex, std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& precondition, Patience patience, double reduction,
+int correct_by_gmres(bool complex, std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& precondition, int most, double reduction,
                      const double* r, double* x, std::vector<double>& null)
 {
-    if (!complex) return correct<double>(n, multiply, precondition, patience, reduction, r, x, null);
+    if (!complex) return correct<double>(n, multiply, precondition, most, reduction, r, x, null);
     const auto values = [](auto* v) { return reinterpret_cast<std::conditional_t<std::is_const_v<std::remove_pointer_t<decltype(v)>>, const Complex, Complex>*>(v); };
-    return correct<Complex>(n, multiply, precondition, patience, reduction, values(r), values(x), null);
+    return correct<Complex>(n, multiply, precondition, most, reduction, values(r), values(x), null);
 }
 
 } // namespace vx

@@ -27,8 +27,7 @@ struct Answer {
         const Verdict found = solution.verdict();
         const double left = solution.quality().backward;
         const bool is_better = found < verdict || (found == verdict && left < backward);
-        const bool gets_better = found < verdict || (found == verdict && left < backward / 10);
-        const bool was_enough = !is_own && verdict == Verdict::digits_missing && !gets_better;          // it can't be had much better
+        const bool was_enough = !is_own && verdict == Verdict::digits_missing && found >= verdict;      // it can't be had much better
         is_final = solution.is_final() || was_enough;
         if (!is_better) return;
         std::ranges::copy(other, x);
@@ -81,7 +80,6 @@ void Search::work_with(const System& with, bool is_own, bool improves)
         const double* const start = goes_on ? answer.x : &anew[k * length];
         std::vector<double> x(start, start + length);
         Solution solution(equations_, with, proof, answer.b, x.data());
-        if (!is_own && goes_on) solution.doubt();
         if (improves) steps_ += solution.improve();
         answer.take(solution, x, is_own);
         is_singular_ |= solution.is_singular();

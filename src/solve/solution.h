@@ -22,9 +22,6 @@ public:
     /// x stays where it is. known: null, or the solution that is to be found.
     Solution(Equations& equations, const System& with, const Proof& proof, const double* b, double* x, const double* known = nullptr);
 
-    /// x comes from another factor, whose errors may hide: this one takes a step in any case, which may seem to lead away a little.
-    void doubt() { distance_ = 10 * std::max(distance_, 1.); }
-
     /// Until x is accepted, or nothing helps. Returns the steps.
     int improve();
 
@@ -42,7 +39,7 @@ private:
     double look(const double* x);
     int correct(int most, const Solve& solve);
     int refine();
-    int iterate_once(Patience patience, double* change);
+    int iterate_once(int most, double* change);
     int iterate();
     int shorten();
     void prove();

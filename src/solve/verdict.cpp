@@ -26,7 +26,7 @@ bool has_digits(const Quality& x, const Proof& proof)
 bool meets_b(const Quality& x)
 {
     constexpr double eight_digits = 1e-8;
-    if (!std::isfinite(x.backward) || !(x.given.residual <= eight_digits * x.given.right_side) || left_of_b(x.given, rounding) > 1) return false;
+    if (!std::isfinite(x.backward) || !(x.given.residual <= eight_digits * x.given.right_side)) return false;
     return x.fitted.residual <= four_digits * x.fitted.right_side;
 }
 
