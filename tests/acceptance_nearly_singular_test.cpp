@@ -28,6 +28,17 @@ Problem optimality(const double (&weight)[unknowns], const T (&constraint)[const
     return from_entries(-2, unknowns + constraints, entries);
 }
 
+/// A small matrix, row by row, of which callers store what isn't 0, and the diagonal.
+Problem small(int type, const Vector& values)
+{
+    const int n = int(std::lround(std::sqrt(values.size())));
+    std::vector<Entry> entries;
+    for (int i = 0; i < n; ++i)
+        for (int j = 0; j < n; ++j)
+            if (i == j || values[i * n + j] != 0) entries.push_back({i, j, values[i * n + j]});
+    return from_entries(type, n, entries);
+}
+
 /// Solves with the settings of an optimiser, which replace pivots here.
 void solve_optimality(Problem& p, Vector& b, Vector& x, Solver& s)
 {
@@ -131,6 +142,23 @@ TEST(Refinement, FindsShortSolutionsWhereDozensOfUnknownsAreFree)
         ASSERT_EQ(s.call(13, p, b, x), 0);
         EXPECT_LT(backward_error(p, x, b), 1e-10);
         for (int i = 0; i < p.n; ++i) EXPECT_LT(std::abs(x[i]), 100 * exact[i]);
+    }
+}
+
+/// Some unknowns are free. Each x fits, however long it is, and pivots that were replaced lead to long ones.
+TEST(Refinement, KeepsFreeUnknownsModerate)
+{
+    struct { int type; Vector matrix, b; double most; } const cases[] = {
+        {-2, {0, 0, 1e3, 0, 1e-3, 0, 0, -1, -1e-6, 0, 1e3, -1, 0, 0, 0, 0, -1e-6, 0, 0, 0, 1e-3, 0, 0, 0, 0}, {2999.999, -3.000002, 2999, -1e-6, 0.003}, 100},
+        {11, {0, 0, 0, 0, 1e3, -1e3, 0, 1e3, 0, -1e-6, 0, 1e-6, 0, 0, 1e-9, 0}, {0, 998000, 0.000999, -1e-9}, 1e5},
+        {-2, {0, 3, 0, -1e-12, 0, 3, -1e9, 1e-6, 0, 0, 0, 1e-6, 0, 0, 0, -1e-12, 0, 0, 0, -1e-12, 0, 0, 0, -1e-12, 0}, {3, -4000000001, 1e-6, 0.001000000003, 1e-24}, 1e10},
+    };
+    for (const auto& c : cases) {
+        Problem p = small(c.type, c.matrix);
+        Vector b = c.b, x;
+        ASSERT_EQ(Solver(c.type).call(13, p, b, x), 0);
+        EXPECT_LT(residual(p, x, b), 1e-14);
+        for (const double value : x) EXPECT_LT(std::abs(value), c.most);
     }
 }
 

@@ -90,6 +90,17 @@ TEST(Refinement, StartsWhenPivotsGrow)
     }
 }
 
+/// One of 5e-13, where nothing is replaced. The matrix is a good one, so x has all digits.
+TEST(Refinement, FindsAllDigitsWhereSmallPivotsRemain)
+{
+    Problem p = from_entries(1, 7, {{0, 0, -1}, {0, 1, 1}, {0, 4, 1}, {0, 5, 1}, {1, 0, 0}, {1, 1, 0}, {1, 2, 0}, {1, 4, 1}, {2, 1, 1}, {2, 2, 1}, {2, 3, -1}, {2, 6, 1},
+                                    {3, 2, 1}, {3, 3, 1}, {3, 4, 1}, {3, 5, 0}, {4, 0, 1}, {4, 1, -1}, {4, 3, 0}, {4, 4, 0}, {4, 6, -0.5}, {5, 0, 1}, {5, 3, 1},
+                                    {5, 5, -5e-13}, {5, 6, 0}, {6, 2, 2}, {6, 4, 0}, {6, 5, -1}, {6, 6, 5.5e-12}});
+    Vector b{0, 0, 0, 1, 0, 0, 0}, x;
+    ASSERT_EQ(Solver(1).call(13, p, b, x), 0);
+    EXPECT_LT(backward_error(p, x, b), 1e-14);
+}
+
 /// Replaced pivots spoil as many directions of the solution, and refinement alone would take forever.
 TEST(Refinement, FindsWhatReplacedPivotsHide)
 {
@@ -164,7 +175,7 @@ TEST(Refinement, FindsThePressureOfRubberInAMould)
 /// Head losses and continuity on 3 x 3 junctions. Wide pipes at rest hardly resist. Who asks for more refinement gets no fewer digits.
 TEST(Refinement, FindsFlowsInWidePipes)
 {
-    constexpr int pipes = 12, n = 20, count = 300;
+    constexpr int pipes = 12, n = 20, count = 1000;
     constexpr int from[pipes] = {0, 1, 2, 3, 4, 5, 0, 1, 3, 4, 6, 7}, to[pipes] = {3, 4, 5, 6, 7, 8, 1, 2, 4, 5, 7, 8};
     constexpr double wide = 1e-9, loss[pipes] = {wide, wide, 0.1, wide, wide, 0.01, wide, wide, wide, 100, 0.001, 1};
     std::vector<Entry> entries;
@@ -189,7 +200,7 @@ TEST(Refinement, FindsFlowsInWidePipes)
             for (int i = 0; i < pipes; ++i) error += std::pow(x[i] - exact[i], 2), size += std::pow(exact[i], 2);
             off += !(error < 1e-6 * size);
         }
-        EXPECT_LE(off, 3) << "iparm(8) = " << steps;
+        EXPECT_LE(off, 10) << "iparm(8) = " << steps;
     }
 }
 
@@ -255,6 +266,24 @@ TEST(Refinement, TakesFewStepsWithAStructurallySymmetricMatrix)
     ASSERT_EQ(s.call(13, p, b, x), 0);
     EXPECT_LT(backward_error(p, x, b), 1e-10);
     EXPECT_LE(s.iparm(7), 5);
+}
+
+/// Two matrices of small numbers in far units. x is right long before all that rounding leaves is gone; and where one factor does no better than another one,
+/// no third one will.
+TEST(Refinement, EndsWhenNothingCanBeGained)
+{
+    struct { int n; std::vector<Entry> matrix; Vector b; } const cases[] = {
+        {5, {{0, 0, 0}, {0, 1, -1e-12}, {0, 4, 1}, {1, 1, 0}, {1, 4, 2}, {2, 2, 0}, {2, 3, 1e3}, {2, 4, -1e3}, {3, 3, 0}, {4, 4, 0}}, {0, 0, 0, -1, 0}},
+        {4, {{0, 0, 0}, {0, 1, -1}, {0, 3, 1e9}, {1, 1, 0}, {2, 2, 1e-12}, {3, 3, -1e-9}}, {0, 0, 0, 1000}},
+    };
+    for (const auto& c : cases) {
+        Problem p = from_entries(-2, c.n, c.matrix);
+        Vector b = c.b, x;
+        Solver s(-2);
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_LT(backward_error(p, x, b), 1e-10);
+        EXPECT_LE(s.iparm(7), 12);
+    }
 }
 
 TEST(Refinement, SolvesInPlace)

@@ -144,6 +144,18 @@ TEST(Refinement, TakesNoSizesOfEquationsForSmallResiduals)
     }
 }
 
+/// One unknown is asked for two values, once in tiny units.
+TEST(Refinement, TellsContradictionsInTinyUnits)
+{
+    struct { int type; std::vector<Entry> matrix; Vector b; } const cases[] = {{11, {{0, 0, 1000}, {1, 0, 1e-9}, {1, 1, 0}}, {-1, 0}},
+                                                                               {-2, {{0, 0, 0}, {0, 1, 1e-12}, {0, 2, -2}, {1, 1, 0}, {2, 2, 0}}, {-1e6, 0, 1}}};
+    for (const auto& c : cases) {
+        Problem p = from_entries(c.type, int(c.b.size()), c.matrix);
+        Vector b = c.b, x;
+        EXPECT_EQ(Solver(c.type).call(13, p, b, x), -4) << "type " << c.type;
+    }
+}
+
 /// A chain in steep units, then two networks without a fixed potential. The solution of the chain is so large that rounding errors hide most of b. That
 /// says nothing about the matrix: those of singular ones look the same, but for how easily they change.
 TEST(Refinement, TakesNoLargeSolutionOfASingularMatrix)
