@@ -90,6 +90,16 @@ TEST(Refinement, StartsWhenPivotsGrow)
     }
 }
 
+/// An unknown whose only term is small beside the others of its equation. The first factor, whose pivots were replaced, has a few digits of it, another one all.
+TEST(Refinement, FindsDigitsOfSmallTerms)
+{
+    Problem p = from_entries(-2, 5, {{0, 0, -1}, {0, 1, 1}, {0, 3, -1e-6}, {0, 4, -1e-12}, {1, 1, 0}, {1, 2, -1e9}, {1, 4, 1e-12}, {2, 2, 0}, {2, 3, 1}, {3, 3, 0}, {4, 4, 1e6}});
+    const Vector exact{-1, -1e6, -1, -3, 3};
+    Vector b = p.times(exact), x;
+    ASSERT_EQ(Solver(-2).call(13, p, b, x), 0);
+    for (int i = 0; i < 5; ++i) EXPECT_NEAR(x[i] / exact[i], 1, 1e-3) << i;
+}
+
 /// One of 5e-13, where nothing is replaced. The matrix is a good one, so x has all digits.
 TEST(Refinement, FindsAllDigitsWhereSmallPivotsRemain)
 {
@@ -200,7 +210,7 @@ TEST(Refinement, FindsFlowsInWidePipes)
             for (int i = 0; i < pipes; ++i) error += std::pow(x[i] - exact[i], 2), size += std::pow(exact[i], 2);
             off += !(error < 1e-6 * size);
         }
-        EXPECT_LE(off, 10) << "iparm(8) = " << steps;
+        EXPECT_LE(off, 4) << "iparm(8) = " << steps;
     }
 }
 
