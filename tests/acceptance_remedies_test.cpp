@@ -108,7 +108,7 @@ TEST(Refinement, FindsAllDigitsWhereSmallPivotsRemain)
                                     {5, 5, -5e-13}, {5, 6, 0}, {6, 2, 2}, {6, 4, 0}, {6, 5, -1}, {6, 6, 5.5e-12}});
     Vector b{0, 0, 0, 1, 0, 0, 0}, x;
     ASSERT_EQ(Solver(1).call(13, p, b, x), 0);
-    EXPECT_LT(backward_error(p, x, b), 1e-14);
+    EXPECT_LT(residual(p, x, b), 1e-15);
 }
 
 /// Replaced pivots spoil as many directions of the solution, and refinement alone would take forever.

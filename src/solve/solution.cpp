@@ -128,7 +128,7 @@ int Solution::iterate_once(int most, double* change)
 int Solution::iterate()
 {
     constexpr double digit = 0.1;
-    constexpr int few = 3;
+    constexpr int few = 2;
     const int most = with_.factor.summary.perturbed > 0 ? most_iterations : few;
     int steps = 0;
     for (double before = std::numeric_limits<double>::infinity(); steps < most_iterations && distance_ > 1 && distance_ < digit * before && !is_singular_;) {
@@ -141,7 +141,7 @@ int Solution::iterate()
 /// Rounding errors make solutions of singular systems as long as they can. Solves anew without what the matrix makes nothing of.
 int Solution::shorten()
 {
-    constexpr double much = 10, rounding = 1e-14;
+    constexpr double rounding = 1e-14;
     const bool is_singular = with_.orthogonal && with_.orthogonal->missing() > 0;
     if (with_.null_space || verdict() == Verdict::wrong || !(is_singular || (proof_.is_doubtful && best_.quality.is_long() && verdict() != Verdict::accepted))) return 0;
     const auto null_space = NullSpace::of(with_, equations_);
@@ -153,7 +153,7 @@ int Solution::shorten()
     Solution shorter(equations_, without, proof_, b_, x.data());
     const int steps = shorter.refine();
     const bool fits = shorter.verdict() <= Verdict::digits_missing && shorter.best_.quality.fitted.residual <= rounding * best_.quality.fitted.terms;
-    if (!fits || !(equations_.norm(x_) > much * equations_.norm(x.data()))) return steps;
+    if (!fits || !(equations_.norm(x_) > equations_.norm(x.data()))) return steps;
     std::ranges::copy(x, x_);
     distance_ = look(x_);
     std::swap(best_, next_);
