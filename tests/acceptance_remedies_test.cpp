@@ -278,22 +278,15 @@ TEST(Refinement, TakesFewStepsWithAStructurallySymmetricMatrix)
     EXPECT_LE(s.iparm(7), 5);
 }
 
-/// Two matrices of small numbers in far units. x is right long before all that rounding leaves is gone; and where one factor does no better than another one,
-/// no third one will.
+/// Two constraints differ by next to nothing, and multipliers are hardly known. Where one factor does no better than another one, no third one will.
 TEST(Refinement, EndsWhenNothingCanBeGained)
 {
-    struct { int n; std::vector<Entry> matrix; Vector b; } const cases[] = {
-        {5, {{0, 0, 0}, {0, 1, -1e-12}, {0, 4, 1}, {1, 1, 0}, {1, 4, 2}, {2, 2, 0}, {2, 3, 1e3}, {2, 4, -1e3}, {3, 3, 0}, {4, 4, 0}}, {0, 0, 0, -1, 0}},
-        {4, {{0, 0, 0}, {0, 1, -1}, {0, 3, 1e9}, {1, 1, 0}, {2, 2, 1e-12}, {3, 3, -1e-9}}, {0, 0, 0, 1000}},
-    };
-    for (const auto& c : cases) {
-        Problem p = from_entries(-2, c.n, c.matrix);
-        Vector b = c.b, x;
-        Solver s(-2);
-        ASSERT_EQ(s.call(13, p, b, x), 0);
-        EXPECT_LT(backward_error(p, x, b), 1e-10);
-        EXPECT_LE(s.iparm(7), 12);
-    }
+    Problem p = from_entries(-2, 4, {{0, 0, 1}, {0, 2, 1e6}, {0, 3, 1e6}, {1, 1, 0}, {1, 2, 2}, {1, 3, 2}, {2, 2, 0}, {3, 3, -1e-9}});
+    Vector b{1, 0, 0, -1}, x;
+    Solver s(-2);
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_LT(residual(p, x, b), 1e-14);
+    EXPECT_LE(s.iparm(7), 14);
 }
 
 TEST(Refinement, SolvesInPlace)

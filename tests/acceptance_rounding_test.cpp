@@ -144,11 +144,11 @@ TEST(Refinement, TakesNoSizesOfEquationsForSmallResiduals)
     }
 }
 
-/// One unknown is asked for two values, once in tiny units.
+/// One unknown is asked for two values, or an empty equation for something. Units make both look like nothing.
 TEST(Refinement, TellsContradictionsInTinyUnits)
 {
     struct { int type; std::vector<Entry> matrix; Vector b; } const cases[] = {{11, {{0, 0, 1000}, {1, 0, 1e-9}, {1, 1, 0}}, {-1, 0}},
-                                                                               {-2, {{0, 0, 0}, {0, 1, 1e-12}, {0, 2, -2}, {1, 1, 0}, {2, 2, 0}}, {-1e6, 0, 1}}};
+                                                                               {-2, {{0, 0, 1e6}, {0, 2, -1e-3}, {1, 1, 0}, {2, 2, 0}}, {0, 1, 1e9}}};
     for (const auto& c : cases) {
         Problem p = from_entries(c.type, int(c.b.size()), c.matrix);
         Vector b = c.b, x;
