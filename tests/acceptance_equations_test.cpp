@@ -270,6 +270,13 @@ TEST(Refinement, WastesNoTimeOnRoundingErrors)
     ASSERT_EQ(s.call(13, p, b, x), 0);
     expect_near(x, {0, 0, 0, 2, 0});
     EXPECT_LE(s.iparm(7), 2);
+
+    Problem steep = dense(-2, 2, {2, 1e-9, 1e-9, 0});       // (0, -1e18)
+    Solver t(-2);
+    b = {-1e9, 0};
+    ASSERT_EQ(t.call(13, steep, b, x), 0);
+    EXPECT_NEAR(x[1] / -1e18, 1, 1e-14);
+    EXPECT_LE(t.iparm(7), 8);
 }
 
 /// What arrives from the source at the other end of the chain is below 1e-308, where numbers have few digits.
