@@ -113,6 +113,7 @@ bool Search::work_with(Pivots pivots)
 /// Whether another factor may take less time than GMRES with this one, and later solves would have it, too.
 bool Search::gives_way() const
 {
+    constexpr int few_pivots = 20;                      // GMRES makes up for these soon
     return system_.factor.summary.perturbed > few_pivots && most_iterations * double(answers_.size()) > steps_worth_pairs(first_);
 }
 

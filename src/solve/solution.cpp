@@ -92,7 +92,7 @@ int Solution::correct(int most, const Solve& solve)
 int Solution::refine()
 {
     constexpr int most = 10;
-    return correct(most, [&](double* change) { with_.solve(1, best_.residual.data(), change); });
+    return distance_ <= 1 ? 0 : correct(most, [&](double* change) { with_.solve(1, best_.residual.data(), change); });
 }
 
 /// Adds what a few steps of GMRES find, for equations divided by their sizes, as they count for the verdict. Returns the steps.
@@ -123,15 +123,15 @@ int Solution::iterate_once(int most, double* change)
     return steps;
 }
 
-/// GMRES with the factor as preconditioner, as long as each round brings a digit. Each replaced pivot spoils one direction, and each step mends one. Without
-/// any, few steps show whether there is hope.
+/// GMRES with the factor as preconditioner, as long as each round brings a digit. Each replaced pivot spoils one direction, and each step mends one. Where none
+/// was replaced, few steps show whether there is hope.
 int Solution::iterate()
 {
     constexpr double digit = 0.1;
     constexpr int few = 2;
     const int most = with_.factor.summary.perturbed > 0 ? most_iterations : few;
     int steps = 0;
-    for (double before = std::numeric_limits<double>::infinity(); steps < most_iterations && distance_ > 1 && distance_ < digit * before && !is_singular_;) {
+    for (double before = std::numeric_limits<double>::infinity(); steps < most_iterations && distance_ > 1 && distance_ < digit * before && !is_singular();) {
         before = distance_;
         correct(1, [&](double* change) { steps += iterate_once(std::min(most, most_iterations - steps), change); });
     }
@@ -171,7 +171,8 @@ void Solution::prove()
     equations_.product().multiply(1, known.data(), b.data());
     with_.solve(1, b.data(), x.data());
     Solution trial(equations_, with_, proof_, b.data(), x.data(), known.data());
-    for (const bool iterates : {false, true}) trial.correct(iterates);
+    trial.refine();
+    trial.iterate();
     const auto [least, error] = std::ranges::min(trial.history_);
     proof_.is_tried = true;
     proof_.error = error;
@@ -181,20 +182,13 @@ void Solution::prove()
     distance_ = vx::distance(best_.quality, proof_);
 }
 
-int Solution::correct(bool iterates)
-{
-    if (distance_ <= 1 || is_singular()) return 0;
-    return iterates ? iterate() : refine();
-}
-
 int Solution::improve()
 {
     if (with_.analysis.plan.exact && !with_.orthogonal) return 0;
-    int steps = 0;
     constexpr double near = 1e-13;                      // else corrections tell more, and sooner
-    steps += correct(false);
+    int steps = refine();
     if (best_.quality.backward <= near) prove();
-    steps += correct(true);
+    steps += iterate();
     prove();
     steps += shorten();
     const bool may_contradict = !with_.orthogonal && !with_.factor.others->helped_before && verdict() == Verdict::wrong;

@@ -10,8 +10,8 @@
 
 namespace vx {
 
-/// Replaced pivots that GMRES makes up for soon. With more of them it may take so many steps.
-inline constexpr int few_pivots = 20, most_iterations = 20;
+/// Steps of GMRES that are worth a try.
+inline constexpr int most_iterations = 20;
 
 /// What a factor has to prove before an x that it found is accepted.
 Proof proof_for(const System& with);
@@ -43,7 +43,6 @@ private:
     int iterate();
     int shorten();
     void prove();
-    int correct(bool iterates);
 
     Equations& equations_;
     const System with_;

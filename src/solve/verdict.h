@@ -6,46 +6,49 @@
 
 namespace vx {
 
-// When is x a solution of A·x = b? Let r = b - A·x be what is left of b, and s = |b| + |A|·|x| the size of what each equation adds up.
+// When is x accepted as a solution of A·x = b? Let r = b - A·x be its residual, and s = |b| + |A|·|x| how much each equation adds up. Then three conditions hold:
 //
-// 1. Every equation has to hold to ten digits: |r| ≤ 1e-10·s.
-// 2. Rounding errors of the largest s have to be small beside b. Else they could explain any b, as in solutions of singular systems that grow without end.
-// 3. No more than rounding errors may be left of r. Where pivots were replaced, equations hold long before x is right: in a closed mould full of rubber, only
-//    its tiny compressibility tells the mean pressure.
+// 1. Every equation is met to ten digits, |r| ≤ 1e-10·s, or to three in single precision.
+// 2. Rounding errors of the largest s are small beside b, unless b is 0. Else they could explain any b: x of a singular system can be as long as it likes.
+// 3. Rounding errors are all that r consists of: |r| ≤ 1e-13·s, and less where pivots were replaced. Such equations are nearly met long before x is right. In a
+//    closed mould full of rubber, only its tiny compressibility tells the mean pressure.
 //
-// Where x meets 1 but not 2 or 3, a trial decides: a vector that is about as large as x is multiplied by A, and the solver has to find it again by the means that
-// led to x. If it does, x has digits in spite of 2. And x needs to fit only as well as that vector did as soon as it was right.
+// Where x meets 1, a trial may excuse it from 2 and, if pivots were replaced, from 3. A known vector that is about as large as x is multiplied by A, and the solver
+// has to find it again by the means that led to x. If two digits of it are right, 2 is met. And for 3, x has to fit about as well as that vector did once it was
+// right.
+//
+// What isn't accepted goes to other factors. Callers get the best x, or an error, as the verdict on it says.
 
 /// How well x fits.
 struct Quality {
-    double backward = std::numeric_limits<double>::infinity();      // the largest |r| / s of an equation; infinite where x is no solution at all
+    double backward = std::numeric_limits<double>::infinity();      // the largest |r| / s of an equation; infinite where x isn't finite
     Fit given, fitted;              // the largest |r|, |b| and s, in the caller's units and in units that make equations comparable
 
-    /// Whether the terms of the equations are much larger than b, as those of singular systems may be without need.
+    /// Whether the terms of the equations are much larger than b. In singular systems a shorter x may fit as well.
     bool is_long() const { return fitted.terms > 1e4 * fitted.right_side; }
 };
 
 /// What is asked of x, and what the factor that it comes from has shown.
 struct Proof {
-    double equations = 1e-10;       // for condition 1: three digits in single precision
-    double rounding = 1e-13;        // for condition 3: |r| / s
+    double equations = 1e-10;       // the largest |r| / s for condition 1
+    double rounding = 1e-13;        // and for condition 3
     bool is_doubtful = false;       // pivots were replaced: the matrix may be nearly singular
 
     bool is_tried = false;          // there was a trial:
-    double fit = 0;                 // |r| / s of the known vector as soon as it was right
-    double error = 1;               // what was wrong with it in the end, in relation to its parts
-    bool is_singular = false;       // it moved along a null vector of the matrix
+    double fit = 0;                 // then an x that fits so well will do, too
+    double error = 1;               // the largest relative error of an entry of the known vector
+    bool is_singular = false;       // a null vector of the matrix turned up
 };
 
 enum class Verdict {
     accepted,
-    digits_missing,     // conditions 1 and 2 are met. Other factors may find a better x; else callers get this one
-    singular,           // b is met as a whole, but not each equation. Callers of nearly singular matrices get that, too, and hear of replaced pivots
-    wrong,              // callers get an error
-    contradiction       // so they do at once: some combination of equations has no unknowns left, but a part of b
+    digits_missing,     // conditions 1 and 2 are met, but not 3. Callers get this x
+    singular,           // pivots were replaced, and x meets b as a whole, but not each equation. Callers get it, too, and hear of the pivots
+    wrong,              // none of these: callers get an error
+    contradiction       // they get it at once. Some combination of equations has no unknowns left, but a part of b
 };
 
-/// How far the equations are from where they should be: at most 1 when nothing is left to correct.
+/// How far x is from condition 3, which it meets with 1 or less.
 double distance(const Quality& x, const Proof& proof);
 
 Verdict judge(const Quality& x, const Proof& proof);
@@ -53,7 +56,7 @@ Verdict judge(const Quality& x, const Proof& proof);
 /// Whether a trial is to decide.
 bool needs_trial(const Quality& x, const Proof& proof);
 
-/// Whether the residual is small beside b, and what rounding makes of the terms. With b = 0 there is nothing to lose.
+/// Whether the residual and rounding errors of the terms are small beside b, or b is 0.
 bool is_small_beside_b(const Fit& fit);
 
 } // namespace vx
