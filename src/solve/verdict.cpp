@@ -42,7 +42,7 @@ double distance(const Quality& x, const Proof& proof)
 
 bool needs_trial(const Quality& x, const Proof& proof)
 {
-    return x.backward <= proof.equations && ((proof.is_doubtful && distance(x, proof) > 1) || !has_digits(x, proof));
+    return x.backward <= proof.equations && (distance(x, proof) > 1 || !has_digits(x, proof));
 }
 
 Verdict judge(const Quality& x, const Proof& proof)

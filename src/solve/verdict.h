@@ -13,9 +13,8 @@ namespace vx {
 // 3. Rounding errors are all that r consists of: |r| ≤ 1e-13·s, and less where pivots were replaced. Such equations are nearly met long before x is right. In a
 //    closed mould full of rubber, only its tiny compressibility tells the mean pressure.
 //
-// Where x meets 1, a trial may excuse it from 2 and, if pivots were replaced, from 3. A known vector that is about as large as x is multiplied by A, and the solver
-// has to find it again by the means that led to x. If two digits of it are right, 2 is met. And for 3, x has to fit about as well as that vector did once it was
-// right.
+// Where x meets 1, a trial may excuse it from the others. A known vector that is about as large as x is multiplied by A, and the solver has to find it again by the
+// means that led to x. If two digits of it are right, 2 is met. And for 3, x has to fit about as well as that vector did once it was right.
 //
 // What isn't accepted goes to other factors. Callers get the best x, or an error, as the verdict on it says.
 
