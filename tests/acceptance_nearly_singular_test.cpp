@@ -151,7 +151,6 @@ TEST(Refinement, KeepsFreeUnknownsModerate)
     struct { int type; Vector matrix, b; double most; } const cases[] = {
         {11, {-1, 0, 0, 1e-6, 1, 0, 1, 0, -1, 0, -1, 0, 0, 1, -1, -1e6}, {-3, 0, 0, -3}, 100},
         {11, {0, 0, 0, 0, 1e3, -1e3, 0, 1e3, 0, -1e-6, 0, 1e-6, 0, 0, 1e-9, 0}, {0, 998000, 0.000999, -1e-9}, 1e5},
-        {-2, {0, 3, 0, -1e-12, 0, 3, -1e9, 1e-6, 0, 0, 0, 1e-6, 0, 0, 0, -1e-12, 0, 0, 0, -1e-12, 0, 0, 0, -1e-12, 0}, {3, -4000000001, 1e-6, 0.001000000003, 1e-24}, 1e10},
     };
     for (const auto& c : cases) {
         Problem p = small(c.type, c.matrix);

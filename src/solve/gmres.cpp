@@ -10,7 +10,7 @@ namespace vx {
 namespace {
 
 template <class T>
-int correct(std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& precondition, int most, double reduction, const T* r, T* x,
+int correct(std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& precondition, Patience patience, double reduction, const T* r, T* x,
             std::vector<double>& null)
 {
     const auto apply = [](const auto& op, const std::vector<T>& in, std::vector<T>& out) {
@@ -24,7 +24,7 @@ int correct(std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& 
     SmallProblem<T> problem;                                // min ‖ ‖r‖ e₁ - H y ‖
     problem.begin({start});
     constexpr double exact = 1e-10, faith = 3;              // later steps do more
-    constexpr int few = 5;
+    const auto [most, few] = patience;
     double length = 0;
     std::vector<double> left{1};                            // of the residual, after each step
     for (int j = 0; j < most; ++j) {
@@ -57,12 +57,12 @@ int correct(std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& 
 
 } // namespace
 
-int correct_by_gmres(bool complex, std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& precondition, int most, double reduction,
+int correct_by_gmres(bool complex, std::int64_t n, const NoisyProduct& multiply, const ColumnOperator& precondition, Patience patience, double reduction,
                      const double* r, double* x, std::vector<double>& null)
 {
-    if (!complex) return correct<double>(n, multiply, precondition, most, reduction, r, x, null);
+    if (!complex) return correct<double>(n, multiply, precondition, patience, reduction, r, x, null);
     const auto values = [](auto* v) { return reinterpret_cast<std::conditional_t<std::is_const_v<std::remove_pointer_t<decltype(v)>>, const Complex, Complex>*>(v); };
-    return correct<Complex>(n, multiply, precondition, most, reduction, values(r), values(x), null);
+    return correct<Complex>(n, multiply, precondition, patience, reduction, values(r), values(x), null);
 }
 
 } // namespace vx

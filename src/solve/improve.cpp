@@ -19,9 +19,6 @@ struct Answer {
     double backward = 0;
     bool is_final = false;
 
-    /// Whether another factor goes on with x. Errors that hide from one factor may hide there from all, so where equations hold, another one solves anew.
-    bool is_start() const { return verdict == Verdict::singular; }
-
     void take(const Solution& solution, const std::vector<double>& other, bool is_own)
     {
         const Verdict found = solution.verdict();
@@ -51,7 +48,7 @@ private:
     bool gives_way() const;
     bool work_with(Pivots pivots);
     void work_with(const System& with, bool is_own, bool improves = true);
-    void solve_anew(const System& with, const std::vector<Answer*>& open, std::vector<double>& x);
+    std::vector<double> solve_anew(const System& with, const std::vector<Answer*>& open);
 
     const System& system_;
     Equations& equations_;
@@ -68,16 +65,14 @@ void Search::work_with(const System& with, bool is_own, bool improves)
     for (Answer& answer : answers_)
         if (!answer.is_final) open.push_back(&answer);
     const std::size_t length = system_.length();
-    std::vector<double> anew;
-    if (!is_own) solve_anew(with, open, anew);
+    const std::vector<double> anew = is_own ? std::vector<double>() : solve_anew(with, open);        // errors that hide from one factor may hide there from all
     constexpr double all_digits = 1e-14;                // which another factor mostly finds with a single step
     Proof proof = proof_for(with);
     if (!is_own) proof.rounding = std::min(proof.rounding, all_digits);
     proof.is_doubtful = system_.factor.summary.perturbed > 0 || has_reflected_;
     for (std::size_t k = 0; k < open.size(); ++k) {
         Answer& answer = *open[k];
-        const bool goes_on = is_own || answer.is_start();
-        const double* const start = goes_on ? answer.x : &anew[k * length];
+        const double* const start = is_own ? answer.x : &anew[k * length];
         std::vector<double> x(start, start + length);
         Solution solution(equations_, with, proof, answer.b, x.data());
         if (improves) steps_ += solution.improve();
@@ -86,16 +81,14 @@ void Search::work_with(const System& with, bool is_own, bool improves)
     }
 }
 
-/// For columns whose x is of no use.
-void Search::solve_anew(const System& with, const std::vector<Answer*>& open, std::vector<double>& x)
+std::vector<double> Search::solve_anew(const System& with, const std::vector<Answer*>& open)
 {
-    x.resize(open.size() * system_.length());
-    if (std::ranges::all_of(open, &Answer::is_start)) return;
-    std::vector<double> b;
+    std::vector<double> b, x(open.size() * system_.length());
     for (const Answer* answer : open) b.insert(b.end(), answer->b, answer->b + system_.length());
     with.solve(int(open.size()), b.data(), x.data());
     ++steps_;
     if (open.size() > 1) steps_ += Together(equations_, with, true, int(open.size()), b.data(), x.data()).polish();
+    return x;
 }
 
 bool Search::work_with(Pivots pivots)

@@ -96,7 +96,7 @@ int Solution::refine()
 }
 
 /// Adds what a few steps of GMRES find, for equations divided by their sizes, as they count for the verdict. Returns the steps.
-int Solution::iterate_once(int most, double* change)
+int Solution::iterate_once(Patience patience, double* change)
 {
     constexpr double spare = 0.03, rounding = 1e-14;    // the norm of all equations says little about single ones
     const int shift = equations_.parts() - 1;
@@ -116,24 +116,24 @@ int Solution::iterate_once(int most, double* change)
         with_.solve(1, out, out);
     };
     std::fill_n(change, rest.size(), 0.);
-    const int steps = correct_by_gmres(is_complex(with_.matrix.type), with_.analysis.n, multiply, solve, most, spare / distance_, rest.data(), change, null);
+    const int steps = correct_by_gmres(is_complex(with_.matrix.type), with_.analysis.n, multiply, solve, patience, spare / distance_, rest.data(), change, null);
     if (null.empty()) return steps;
     const Fit fit = equations_.image(null.data());
     is_singular_ |= fit.residual < rounding * fit.terms;
     return steps;
 }
 
-/// GMRES with the factor as preconditioner, as long as each round brings a digit. Each replaced pivot spoils one direction, and each step mends one. Where none
-/// was replaced, few steps show whether there is hope.
+/// GMRES with the factor as preconditioner, as long as each round brings a digit. Each replaced pivot spoils one direction, and each step mends one: before that
+/// it may seem to stand still.
 int Solution::iterate()
 {
     constexpr double digit = 0.1;
-    constexpr int few = 2;
-    const int most = with_.factor.summary.perturbed > 0 ? most_iterations : few;
-    int steps = 0;
+    constexpr int usual = 3;
+    const int replaced = with_.factor.summary.perturbed;
+    int steps = 0, patience = replaced + 2 <= most_iterations ? std::max(replaced + 2, usual) : usual;
     for (double before = std::numeric_limits<double>::infinity(); steps < most_iterations && distance_ > 1 && distance_ < digit * before && !is_singular();) {
         before = distance_;
-        correct(1, [&](double* change) { steps += iterate_once(std::min(most, most_iterations - steps), change); });
+        correct(1, [&](double* change) { steps += iterate_once({most_iterations - steps, std::exchange(patience, usual)}, change); });
     }
     return steps;
 }

@@ -39,7 +39,7 @@ private:
     double look(const double* x);
     int correct(int most, const Solve& solve);
     int refine();
-    int iterate_once(int most, double* change);
+    int iterate_once(Patience patience, double* change);
     int iterate();
     int shorten();
     void prove();
