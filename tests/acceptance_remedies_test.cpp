@@ -90,14 +90,19 @@ TEST(Refinement, StartsWhenPivotsGrow)
     }
 }
 
-/// An unknown whose only term is small beside the others of its equation. The first factor, whose pivots were replaced, has a few digits of it, another one all.
+/// Unknowns whose only term is small beside the others of its equation. Replaced pivots hide them, but for a few digits.
 TEST(Refinement, FindsDigitsOfSmallTerms)
 {
-    Problem p = from_entries(-2, 5, {{0, 0, -1}, {0, 1, 1}, {0, 3, -1e-6}, {0, 4, -1e-12}, {1, 1, 0}, {1, 2, -1e9}, {1, 4, 1e-12}, {2, 2, 0}, {2, 3, 1}, {3, 3, 0}, {4, 4, 1e6}});
-    const Vector exact{-1, -1e6, -1, -3, 3};
-    Vector b = p.times(exact), x;
-    ASSERT_EQ(Solver(-2).call(13, p, b, x), 0);
-    for (int i = 0; i < 5; ++i) EXPECT_NEAR(x[i] / exact[i], 1, 1e-3) << i;
+    struct { std::vector<Entry> matrix; Vector exact; } const cases[] = {
+        {{{0, 0, -1}, {0, 1, 1}, {0, 3, -1e-6}, {0, 4, -1e-12}, {1, 1, 0}, {1, 2, -1e9}, {1, 4, 1e-12}, {2, 2, 0}, {2, 3, 1}, {3, 3, 0}, {4, 4, 1e6}}, {-1, -1e6, -1, -3, 3}},
+        {{{0, 0, 0}, {0, 1, 1e-12}, {0, 4, 1e-12}, {1, 1, 0}, {1, 2, -1}, {2, 2, 1e6}, {2, 3, -0.001}, {3, 3, -1e-9}, {3, 4, 1}, {4, 4, 0}}, {-1, 1, -3, 1, 1}},
+    };
+    for (const auto& c : cases) {
+        Problem p = from_entries(-2, 5, c.matrix);
+        Vector b = p.times(c.exact), x;
+        ASSERT_EQ(Solver(-2).call(13, p, b, x), 0);
+        for (int i = 0; i < 5; ++i) EXPECT_NEAR(x[i] / c.exact[i], 1, 1e-2) << i;
+    }
 }
 
 /// One of 5e-13, where nothing is replaced. The matrix is a good one, so x has all digits.

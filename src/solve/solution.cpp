@@ -128,7 +128,7 @@ int Solution::iterate_once(Patience patience, double* change)
 int Solution::iterate()
 {
     constexpr double digit = 0.1;
-    constexpr int usual = 3;
+    constexpr int usual = 2;
     const int replaced = with_.factor.summary.perturbed;
     int steps = 0, patience = replaced + 2 <= most_iterations ? std::max(replaced + 2, usual) : usual;
     for (double before = std::numeric_limits<double>::infinity(); steps < most_iterations && distance_ > 1 && distance_ < digit * before && !is_singular();) {
