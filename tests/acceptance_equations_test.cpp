@@ -271,12 +271,15 @@ TEST(Refinement, WastesNoTimeOnRoundingErrors)
     expect_near(x, {0, 0, 0, 2, 0});
     EXPECT_LE(s.iparm(7), 2);
 
-    Problem steep = dense(-2, 2, {2, 1e-9, 1e-9, 0});       // (0, -1e18)
+    // Some unknowns are 0 here, too, and a known solution is right long before these are.
+    Problem loose = from_entries(-2, 10, {{0, 0, 0}, {0, 1, 1}, {0, 3, 1}, {0, 4, 1}, {0, 6, 1e-9}, {1, 1, 1}, {1, 2, 1}, {1, 4, -1e-9}, {1, 6, -2}, {1, 8, -2}, {2, 2, 1},
+                                          {2, 4, 1}, {3, 3, -3}, {3, 6, -1}, {3, 8, 1e-6}, {4, 4, 0}, {4, 7, -3}, {4, 8, -1}, {5, 5, 0}, {5, 8, 2}, {6, 6, 0}, {7, 7, 0},
+                                          {8, 8, -1}, {9, 9, 1e6}});
     Solver t(-2);
-    b = {-1e9, 0};
-    ASSERT_EQ(t.call(13, steep, b, x), 0);
-    EXPECT_NEAR(x[1] / -1e18, 1, 1e-14);
-    EXPECT_LE(t.iparm(7), 8);
+    b = {-1e-9, 0, 0, 1000, 1e-6, 0, 0, 0, 0, 0};
+    ASSERT_EQ(t.call(13, loose, b, x), 0);
+    EXPECT_LT(residual(loose, x, b), 1e-14);
+    EXPECT_LE(t.iparm(7), 11);
 }
 
 /// What arrives from the source at the other end of the chain is below 1e-308, where numbers have few digits.
