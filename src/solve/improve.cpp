@@ -65,7 +65,7 @@ void Search::work_with(const System& with, bool is_own, bool improves)
     for (Answer& answer : answers_)
         if (!answer.is_final) open.push_back(&answer);
     const std::size_t length = system_.length();
-    const std::vector<double> anew = is_own ? std::vector<double>() : solve_anew(with, open);        // errors that hide from one factor may hide there from all
+    const std::vector<double> anew = is_own ? std::vector<double>() : solve_anew(with, open);        // errors that hide from one may hide there from all
     constexpr double all_digits = 1e-14;                // which another factor mostly finds with a single step
     Proof proof = proof_for(with);
     if (!is_own) proof.rounding = std::min(proof.rounding, all_digits);

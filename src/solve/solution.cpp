@@ -129,8 +129,8 @@ int Solution::iterate()
 {
     constexpr double digit = 0.1;
     constexpr int usual = 2;
-    const int replaced = with_.factor.summary.perturbed;
-    int steps = 0, patience = replaced + 2 <= most_iterations ? std::max(replaced + 2, usual) : usual;
+    const int enough = with_.factor.summary.perturbed + usual;
+    int steps = 0, patience = enough <= most_iterations ? enough : usual;
     for (double before = std::numeric_limits<double>::infinity(); steps < most_iterations && distance_ > 1 && distance_ < digit * before && !is_singular();) {
         before = distance_;
         correct(1, [&](double* change) { steps += iterate_once({most_iterations - steps, std::exchange(patience, usual)}, change); });
