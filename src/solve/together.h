@@ -36,20 +36,29 @@ public:
     /// Corrects x as long as each step brings a digit to some column.
     int polish()
     {
-        return gains_ && !are_right() ? correct([this](const auto&, const auto&) { return gains_ && !are_right(); }) : 0;
+        return gains_ && !are_best() ? correct([this](const auto&, const auto&) { return gains_ && !are_best(); }) : 0;
     }
 
-    bool are_right() const { return hold(proof_.rounding); }
-    bool are_solutions() const { return hold(proof_.equations); }
+    /// Whether no x has a worse verdict.
+    bool are(Verdict worst)
+    {
+        const std::int64_t length = equations_.length();
+        for (std::size_t k = 0; k < fits_.size(); ++k) {
+            const Fit& fit = fits_[k];
+            if (judge({fit.backward, fit, fit}, proof_) > worst) return false;
+            if (judge(equations_.look_again(fit, b_ + k * length, &x_[k * length]), proof_) > worst) return false;
+        }
+        return true;
+    }
+    /// Whether another step is not worth it, either.
+    bool are_best()
+    {
+        return std::ranges::all_of(fits_, [this](const Fit& fit) { return fit.backward <= proof_.all_digits; }) && are(Verdict::accepted);
+    }
 
     double residual = 0, correction = 0;            // norm and squared norm of the last step, over all columns at once
 
 private:
-    bool hold(double most) const
-    {
-        return std::ranges::all_of(fits_, [=](const Fit& fit) { return fit.backward <= most && is_small_beside_b(fit); });
-    }
-
     void solve(double* change)
     {
         residual = norm(residual_);
