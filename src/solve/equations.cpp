@@ -78,7 +78,6 @@ std::vector<double> Equations::sums(const std::vector<double>& unknown)
 /// x is no longer than b asks for if some equation would be short even with the largest unknown in place of all.
 Quality Equations::look_again(const Fit& given, const double* b, const double* x)
 {
-    if (is_short(given.backward, given.share)) return {given.backward, given, given};
     if (row_sum_.empty()) row_sum_ = sums(std::vector<double>(system_.analysis.n, 1));
     const double most = largest(length(), [=](std::int64_t i) { return std::abs(x[i]); });
     const double share = largest(length(), [&](std::int64_t i) { return std::abs(b[i]) / (std::abs(b[i]) + most * row_sum_[i / parts_]); });

@@ -9,6 +9,7 @@
 #include "base/vector.h"
 #include "solve/correct.h"
 #include "solve/equations.h"
+#include "solve/error_bounds.h"
 #include "solve/solution.h"
 
 namespace vx {
@@ -39,22 +40,19 @@ public:
         return gains_ && !are_best() ? correct([this](const auto&, const auto&) { return gains_ && !are_best(); }) : 0;
     }
 
-    /// Whether no x has a worse verdict.
-    bool are(Verdict worst)
+    /// Whether no x has a worse verdict, or leaves more than `most` of an equation where the matrix may be nearly singular.
+    bool are(Verdict worst, double most = std::numeric_limits<double>::infinity())
     {
+        const auto is = [&](const Quality& x) { return judge(x, proof_) <= worst; };
+        if (!std::ranges::all_of(fits_, [&](const Fit& fit) { return is({fit.backward, fit, fit}); })) return false;
+        if (!may_be_singular(with_.analysis, with_.factor)) return true;        // and x is as long as it has to be, in any units
         const std::int64_t length = equations_.length();
-        for (std::size_t k = 0; k < fits_.size(); ++k) {
-            const Fit& fit = fits_[k];
-            if (judge({fit.backward, fit, fit}, proof_) > worst) return false;
-            if (judge(equations_.look_again(fit, b_ + k * length, &x_[k * length]), proof_) > worst) return false;
-        }
+        for (std::size_t k = 0; k < fits_.size(); ++k)
+            if (fits_[k].backward > most || !is(equations_.look_again(fits_[k], b_ + k * length, &x_[k * length]))) return false;
         return true;
     }
     /// Whether another step is not worth it, either.
-    bool are_best()
-    {
-        return std::ranges::all_of(fits_, [this](const Fit& fit) { return fit.backward <= proof_.all_digits; }) && are(Verdict::accepted);
-    }
+    bool are_best() { return are(Verdict::accepted, proof_.all_digits); }
 
     double residual = 0, correction = 0;            // norm and squared norm of the last step, over all columns at once
 

@@ -22,7 +22,6 @@ struct Fit {
     double residual = 0;            // the largest modulus of b - A·x
     double right_side = 0;          // and of b
     double terms = 0;               // and of |b| + |A|·|x|
-    double share = 1;               // the smallest |b| in relation to |b| + |A|·|x|, row by row
 };
 
 /// Multiplies with a sparse matrix on several threads. The results have the same bits for every number of threads.
