@@ -4,8 +4,11 @@
 #include <numeric>
 #include <vector>
 
+#include "base/error.h"
+#include "base/field.h"
 #include "base/vector.h"
 #include "solve/as_general.h"
+#include "solve/sweeps/request.h"
 
 namespace vx {
 
@@ -43,6 +46,25 @@ RefineResult solve_chosen(const Chosen& chosen, int n, int parts, int columns, c
     return result;
 }
 
+/// y2 -= A21·x1, or y1 -= A12·x2, for a symmetric matrix whose last equations are those of 2.
+void subtract_between(const Matrix& matrix, int last, bool from_first, int columns, const double* x, double* y)
+{
+    with_field(matrix.type, [&]<class F>(F) {
+        using T = typename F::Value;
+        const Rows& rows = matrix.rows;
+        const T *const values = reinterpret_cast<const T*>(matrix.values), *from = reinterpret_cast<const T*>(x);
+        T* to = reinterpret_cast<T*>(y);
+        for (; columns > 0; --columns, from += rows.n, to += rows.n)
+            for (int i = 0; i < rows.n - last; ++i)
+                for (int k = rows.first(i); k < rows.end(i); ++k) {
+                    const int j = rows.column(k);
+                    if (j < rows.n - last) continue;
+                    if (from_first) to[j] -= F::mirror(values[k]) * from[i];
+                    else to[i] -= values[k] * from[j];
+                }
+    });
+}
+
 } // namespace
 
 RefineResult solve_marked(const Analysis& a, bool compressed, int columns, const double* b, double* x, const WholeSolve& solve_whole)
@@ -61,6 +83,31 @@ RefineResult solve_leading(const Matrix& matrix, const Analysis& a, int columns,
     return solve_chosen(before, a.n, parts(matrix.type), columns, b, x, [&](int count, const double* right_sides, double* solutions) {
         return solve(leading, count, right_sides, solutions);
     });
+}
+
+RefineResult solve_step(const Analysis& a, const Factor& factor, const SolveOptions& options, int columns, const double* b, double* x)
+{
+    const Passes passes = SolveRequest(a, factor, options).passes;
+    if (passes.root) throw Failure(ErrorClass::numerical, ErrorNumber::solve_step, "a factor that lost digits has no square root");
+    const Matrix& matrix = *factor.copy;
+    SolveOptions all = options;
+    all.step = 0;
+    const auto solve = [&](const double* from, double* to) { return solve_refined(matrix, a, factor, all, {}, columns, from, to); };
+    std::vector<double> given(b, b + std::int64_t(a.n) * parts(matrix.type) * columns), rest(given.size());
+    RefineResult result;
+    if (!passes.with_schur) {
+        if (passes.backward) return solve(b, x);
+    } else if (passes.forward) {                        // b2 - A21·A11⁻¹·b1
+        result = solve(b, rest.data());
+        subtract_between(matrix, a.plan.schur, true, columns, rest.data(), given.data());
+    } else {                                            // A11⁻¹·(b1 - A12·b2), or what either pass makes of that
+        if (passes.diagonal) std::swap(given, rest);
+        if (passes.backward) subtract_between(matrix, a.plan.schur, false, columns, b, rest.data());
+        result = solve(rest.data(), rest.data());
+        for (std::size_t i = 0; i < given.size(); ++i) given[i] += rest[i];
+    }
+    std::ranges::copy(given, x);
+    return result;
 }
 
 } // namespace vx

@@ -160,11 +160,12 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
                            const RefineOptions& refine, int columns, const double* b, double* x)
 {
     constexpr int usual_steps = 2;
+    if (options.step != 0 && factor.schur_from) return solve_step(analysis, factor, options, columns, b, x);
     const bool whole = gives_solutions(analysis, options);
     SolveOptions solve = options;
     solve.thorough = std::abs(std::int64_t(refine.steps)) > usual_steps;
     if (matrix.values && whole) return solve_whole({matrix, analysis, factor, solve}, refine, {}, columns, b, x);
-    const OtherFactor* const other = options.step == 0 ? factor.schur_from.get() : nullptr;
+    const OtherFactor* const other = factor.schur_from.get();
     const OrthogonalFactor* const orthogonal = other ? other->orthogonal.get() : nullptr;
     const System system{matrix, other && !orthogonal ? *other->analysis : analysis, other ? other->factor : factor, options, orthogonal};
     if (matrix.values) return solve_part(system, refine, columns, b, x);
