@@ -332,7 +332,7 @@ TEST(Refinement, SolvesWhereFactorsGrowWithoutEnd)
     std::vector<Entry> entries{{0, 0, 1}, {0, 2 * steps, 1}, {1, 1, 1}, {1, 2 * steps + 1, 1}};
     for (int i = 2; i < 2 * steps + 2; ++i) entries.insert(entries.end(), {{i, i - 2, -same}, {i, (i - 2) ^ 1, -other}, {i, i, 1}});
     Problem p = from_entries(11, 2 * steps + 2, entries);
-    Vector b(p.n, 1), x;
+    Vector b(2 * std::size_t(p.n), 1), x;
     Solver s(11);
     ASSERT_EQ(s.call(13, p, b, x), 0);
     EXPECT_LT(residual(p, x, b), 1e-14);
