@@ -1,18 +1,21 @@
 #include "solve/partial.h"
 
 #include <algorithm>
+#include <functional>
 #include <numeric>
 #include <vector>
 
 #include "base/error.h"
-#include "base/field.h"
 #include "base/vector.h"
 #include "solve/as_general.h"
 #include "solve/sweeps/request.h"
+#include "sparse/product.h"
 
 namespace vx {
 
 namespace {
+
+using Vector = std::vector<double>;
 
 /// Some equations of a solve, in the order in which callers pass them.
 struct Chosen {
@@ -46,25 +49,6 @@ RefineResult solve_chosen(const Chosen& chosen, int n, int parts, int columns, c
     return result;
 }
 
-/// y2 -= A21·x1, or y1 -= A12·x2, for a symmetric matrix whose last equations are those of 2.
-void subtract_between(const Matrix& matrix, int last, bool from_first, int columns, const double* x, double* y)
-{
-    with_field(matrix.type, [&]<class F>(F) {
-        using T = typename F::Value;
-        const Rows& rows = matrix.rows;
-        const T *const values = reinterpret_cast<const T*>(matrix.values), *from = reinterpret_cast<const T*>(x);
-        T* to = reinterpret_cast<T*>(y);
-        for (; columns > 0; --columns, from += rows.n, to += rows.n)
-            for (int i = 0; i < rows.n - last; ++i)
-                for (int k = rows.first(i); k < rows.end(i); ++k) {
-                    const int j = rows.column(k);
-                    if (j < rows.n - last) continue;
-                    if (from_first) to[j] -= F::mirror(values[k]) * from[i];
-                    else to[i] -= values[k] * from[j];
-                }
-    });
-}
-
 } // namespace
 
 RefineResult solve_marked(const Analysis& a, bool compressed, int columns, const double* b, double* x, const WholeSolve& solve_whole)
@@ -85,28 +69,38 @@ RefineResult solve_leading(const Matrix& matrix, const Analysis& a, int columns,
     });
 }
 
-RefineResult solve_step(const Analysis& a, const Factor& factor, const SolveOptions& options, int columns, const double* b, double* x)
+RefineResult solve_step(const Analysis& a, const Factor& factor, SolveOptions options, int columns, const double* b, double* x)
 {
     const Passes passes = SolveRequest(a, factor, options).passes;
     if (passes.root) throw Failure(ErrorClass::numerical, ErrorNumber::solve_step, "a factor that lost digits has no square root");
     const Matrix& matrix = *factor.copy;
-    SolveOptions all = options;
-    all.step = 0;
-    const auto solve = [&](const double* from, double* to) { return solve_refined(matrix, a, factor, all, {}, columns, from, to); };
-    std::vector<double> given(b, b + std::int64_t(a.n) * parts(matrix.type) * columns), rest(given.size());
+    const std::int64_t length = std::int64_t(a.n) * parts(matrix.type), first = length - std::int64_t(a.plan.schur) * parts(matrix.type), size = length * columns;
+    options.step = 0;
     RefineResult result;
-    if (!passes.with_schur) {
-        if (passes.backward) return solve(b, x);
-    } else if (passes.forward) {                        // b2 - A21·A11⁻¹·b1
-        result = solve(b, rest.data());
-        subtract_between(matrix, a.plan.schur, true, columns, rest.data(), given.data());
-    } else {                                            // A11⁻¹·(b1 - A12·b2), or what either pass makes of that
-        if (passes.diagonal) std::swap(given, rest);
-        if (passes.backward) subtract_between(matrix, a.plan.schur, false, columns, b, rest.data());
-        result = solve(rest.data(), rest.data());
-        for (std::size_t i = 0; i < given.size(); ++i) given[i] += rest[i];
-    }
-    std::ranges::copy(given, x);
+    const auto solve = [&](Vector v) {
+        result = solve_refined(matrix, a, factor, options, {}, columns, v.data(), v.data());
+        return v;
+    };
+    const auto part = [&](bool last, Vector v) {            // with zeros in all other equations
+        for (std::int64_t k = 0; k < size; k += length) std::fill(&v[k] + (last ? 0 : first), &v[k] + (last ? first : length), 0.);
+        return v;
+    };
+    const auto subtract_product = [&](Vector from, const Vector& v) {
+        Product(matrix, false, options.threads).residual(columns, v.data(), from.data(), from.data());
+        return from;
+    };
+    const Vector given(b, b + size), none(size);
+    Vector known = none, found = none;                      // their sum is wanted
+    if (passes.with_schur && passes.forward) {              // b2 - A21·A11⁻¹·b1
+        known = part(false, given);
+        found = subtract_product(given, solve(known));
+    } else if (passes.with_schur && passes.backward) {      // A11⁻¹·(b1 - A12·b2), or b1 - A11⁻¹·A12·b2
+        known = passes.diagonal ? part(true, given) : given;
+        found = solve(part(false, subtract_product(passes.diagonal ? given : none, part(true, given))));
+    } else if (passes.diagonal || passes.backward) {
+        found = solve(given);
+    } else known = given;
+    std::ranges::transform(known, found, x, std::plus());
     return result;
 }
 

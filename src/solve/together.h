@@ -9,7 +9,6 @@
 #include "base/vector.h"
 #include "solve/correct.h"
 #include "solve/equations.h"
-#include "solve/error_bounds.h"
 #include "solve/solution.h"
 
 namespace vx {
@@ -45,7 +44,7 @@ public:
     {
         const auto is = [&](const Quality& x) { return judge(x, proof_) <= worst; };
         if (!std::ranges::all_of(fits_, [&](const Fit& fit) { return is({fit.backward, fit, fit}); })) return false;
-        if (!with_.orthogonal && !may_be_singular(with_.analysis, with_.factor)) return true;       // x is as long as it has to be, in any units
+        if (proof_.is_regular) return true;
         const std::int64_t length = equations_.length();
         for (std::size_t k = 0; k < fits_.size(); ++k)
             if (fits_[k].backward > most || !is(equations_.look_again(fits_[k], b_ + k * length, &x_[k * length]))) return false;

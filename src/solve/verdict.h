@@ -18,7 +18,7 @@ struct System;
 // Where x meets 1, a trial may excuse it from the others. A known vector that is about as large as x is multiplied by A, and the solver has to find it again by the
 // means that led to x. If two digits of it are right, 2 is met. And for 3, x has to fit about as well as that vector did once it was right.
 //
-// Where pivots were replaced, x also has to keep well away from the limit of 2. Else the matrix may be singular and have a shorter x, which fits better.
+// Where pivots were replaced, x also has to keep well away from the limit of 2 (may_be_shorter). Else the matrix may be singular and have a shorter x, which fits better.
 //
 // What isn't accepted goes to other factors. Callers get the best x, or an error, as the verdict on it says.
 
@@ -35,8 +35,9 @@ struct Quality {
 struct Proof {
     double equations = 1e-10;       // the largest |r| / s for condition 1
     double rounding = 1e-13;        // and for condition 3
-    double all_digits = 1e-14;      // above that another step is worth it: near singular matrices x gets digits that its equations hardly show
+    double all_digits = 1e-14;      // above that a nearly singular matrix is worth another step: x gets digits that its equations hardly show
     bool is_doubtful = false;       // pivots were replaced: the matrix may be nearly singular
+    bool is_regular = false;        // pivots are too much alike for that. Then x is as long as it has to be, and the caller's units will do for condition 2
 
     bool is_tried = false;          // there was a trial:
     double fit = 0;                 // then an x that fits so well will do, too
@@ -44,8 +45,8 @@ struct Proof {
     bool is_singular = false;       // a null vector of the matrix turned up
 };
 
-/// What is asked of an x from this factor: less of one in single precision, more where pivots were replaced, and then all digits that there are for callers who
-/// want more than two steps of refinement.
+/// What is asked of an x from this factor: less of one in single precision, three digits and six; more where pivots were replaced, and all digits that there are
+/// if callers want more than two steps of refinement then (iparm(8), SolveOptions::thorough).
 Proof proof_for(const System& with);
 
 enum class Verdict {
