@@ -9,6 +9,7 @@
 
 #include "base/error.h"
 #include "base/part_file.h"
+#include "base/random.h"
 #include "base/threads.h"
 #include "inverse/columns.h"
 #include "inverse/places.h"
@@ -158,6 +159,7 @@ std::shared_ptr<Factor> without_values(const Factor& factor, const Matrix& matri
     result->type = factor.type;
     result->options = factor.options;
     result->scaling = factor.scaling;
+    result->others = factor.others;
     result->inverted = std::make_shared<InvertedMatrix>(matrix);
     return result;
 }
@@ -168,23 +170,34 @@ constexpr double largest_misfit = 1e-7;
 struct Found {
     Values values;
     double misfit = std::numeric_limits<double>::infinity();
+    const Factor* from = nullptr;   // that is this inverse now, unless it was kept; null: it is gone
     bool is_right() const { return misfit <= largest_misfit; }
 };
 
-/// Whether the same factorization serves an inverse better with less perturbation, or in double precision. A new analysis takes longer.
+/// Whether the same factorization serves an inverse better with less perturbation, or in double precision, or has to come again. A new analysis takes longer.
 bool is_coarse(const Factor& factor)
 {
-    return factor.options.single_precision || (factor.summary.perturbed > 0 && is_general(factor.type) && factor.options.perturbation < 13);
+    return factor.inverted || factor.options.single_precision ||
+           (factor.summary.perturbed > 0 && is_general(factor.type) && factor.options.perturbation < 13);
 }
 
+/// Null where that fails: next to tiny pivots numbers may overflow.
 std::shared_ptr<Factor> factorize_finely(const Matrix& matrix, const Analysis& a, const Factor& before, int threads)
-{
+try {
     auto result = std::make_shared<Factor>();
     FactorOptions options = before.options;
     options.single_precision = false;
     if (is_general(before.type)) options.perturbation = 13;
     factorize({.analysis = a, .matrix = matrix, .options = options, .scaling = before.scaling, .threads = threads}, *result);
     return result;
+} catch (const std::exception&) {
+    return nullptr;
+}
+
+/// Products that solves for all columns take.
+double work_of_solves(const Analysis& a, MatrixType type)
+{
+    return double(parts(type) * parts(type)) * a.n * double(a.lower_values() + a.upper_values());
 }
 
 /// Where diagonal blocks have factors of their own: the analysis of the whole matrix, whose factor gives its entries of the inverse at once. Null where that
@@ -195,8 +208,7 @@ std::shared_ptr<const Analysis> analysis_as_one_block(const Analysis& a, const M
     Plan plan = a.plan;
     plan.separates_blocks = false;
     std::shared_ptr<const Analysis> whole = analyse(matrix, plan, {a.matched_row, {}, a.scaling}, nullptr);
-    const double product = parts(matrix.type) * parts(matrix.type), solves = product * a.n * double(a.lower_values() + a.upper_values());
-    return whole->operations < solves ? whole : nullptr;
+    return whole->operations < work_of_solves(a, matrix.type) ? whole : nullptr;
 }
 
 /// Looks for the entries of the inverse in some places, the last ones being those that misfit() needs.
@@ -219,9 +231,18 @@ struct Search {
         return found;
     }
 
+    /// Where an estimate speaks against a factor that may have lost nothing, two inverses decide: if they agree, they are right.
     Found from(const Analysis& a, std::shared_ptr<Factor>& factor, Keep keep)
     {
-        return find({matrix, a, *factor, {.threads = threads}}, [&] { return take_entries(a, factor, places, keep, threads, times); });
+        constexpr double margin = 100;                  // both may be wrong in the same direction
+        const bool is_exact = factor->summary.perturbed == 0;
+        Found found = find({matrix, a, *factor, {.threads = threads}}, [&] { return take_entries(a, factor, places, keep, threads, times); });
+        found.from = found.values.empty() ? nullptr : factor.get();
+        if (found.is_right() || !is_exact) return found;
+        if (found.values.empty()) found.values = in_other_units(a, *factor, 0);
+        const Values other = found.values.empty() ? Values() : in_other_units(a, *factor, 1);
+        if (!other.empty()) found.misfit = std::min(found.misfit, margin * difference(places, matrix.type, found.values, other));
+        return found;
     }
 
     Found from_other(const Factor& own, Pivots pivots, bool& lacks_memory)
@@ -245,23 +266,57 @@ struct Search {
         const std::shared_ptr<const Analysis> whole = analysis_as_one_block(analysis, matrix);
         if (!whole) return {};
         std::shared_ptr<Factor> factor = factorize_finely(matrix, *whole, own, threads);
-        return from(*whole, factor, Keep::nothing);
+        return factor ? from(*whole, factor, Keep::nothing) : Found();
     } catch (const std::exception&) {
+        return {};
+    }
+
+    /// From a factor of the same matrix in other units, which has other rounding errors. Nothing without the memory for that.
+    Values in_other_units(const Analysis& a, const Factor& own, int choice)
+    try {
+        const int parts = vx::parts(matrix.type), n = matrix.rows.n;
+        const auto unit = [&](int i) { return random_number(std::uint64_t(choice) * n + i, 0.7, 1.4); };
+        Values scaled(matrix.values, matrix.values + std::size_t(matrix.rows.entries()) * parts);
+        const auto scale = [&](Values& values, std::size_t k, int i, int j) {
+            for (int part = 0; part < parts; ++part) values[k * parts + part] *= unit(i) * unit(j);
+        };
+        for (int i = 0; i < n; ++i)
+            for (int k = matrix.rows.first(i); k < matrix.rows.end(i); ++k) scale(scaled, k, i, matrix.rows.column(k));
+        const Matrix changed{matrix.type, matrix.rows, scaled.data()};
+        std::shared_ptr<Factor> factor = factorize_finely(own.type == matrix.type ? changed : General(changed), a, own, threads);
+        if (!factor || factor->summary.perturbed > 0) return {};
+        Values values = take_entries(a, factor, places, Keep::nothing, threads, times);
+        for (std::size_t k = 0; k < places.size(); ++k) scale(values, k, places[k].row, places[k].column);
+        return values;
+    } catch (const std::bad_alloc&) {
         return {};
     }
 
     /// From the first of the other factors that is good enough.
     Found from_others(const Factor& own, Found best)
     {
+        constexpr double enough = 1e-5, a_second = 1e9; // the last factor may take solves for all columns
+        const bool is_slow = work_of_solves(analysis, matrix.type) > a_second;
         bool lacks_memory = false;
         for (const Pivots pivots : all_pivots) {
-            if (best.is_right()) break;
+            if (best.is_right() || (pivots == Pivots::reflections && is_slow && best.misfit <= enough)) break;
             Found found = from_other(own, pivots, lacks_memory);
             if (found.misfit < best.misfit) best = std::move(found);
         }
         if (std::isinf(best.misfit) && lacks_memory) throw std::bad_alloc();
         if (std::isinf(best.misfit)) throw Failure(ErrorClass::numerical, 0, "no factor does without replaced pivots: the matrix is singular, or nearly so");
         return best;
+    }
+
+    /// From the caller's factor, or from others where that loses digits.
+    Found run(std::shared_ptr<Factor>& factor, Keep keep)
+    {
+        Found best = from_one_block(*factor);
+        if (best.is_right()) return best;
+        std::shared_ptr<Factor> finer = is_coarse(*factor) ? factorize_finely(matrix, analysis, *factor, threads) : nullptr;
+        std::shared_ptr<Factor>& own = finer ? finer : factor;
+        if (!own->inverted) best = from(analysis, own, finer ? Keep::nothing : keep);
+        return from_others(*own, std::move(best));
     }
 };
 
@@ -272,12 +327,8 @@ Values entries_for_export(const Analysis& a, const Factor& lost, Places places)
     const std::size_t wanted = places.size();
     const Places all = places_of(matrix);
     places.insert(places.end(), all.end() - matrix.rows.entries(), all.end());
-    Search search{matrix, a, places, a.plan.threads};
-    Found found = search.from_one_block(lost);
-    if (!found.is_right()) {
-        std::shared_ptr<Factor> own = factorize_finely(matrix, a, lost, search.threads);
-        found = search.from_others(*own, search.from(a, own, Keep::nothing));
-    }
+    auto factor = std::make_shared<Factor>(lost);
+    Found found = Search{matrix, a, places, a.plan.threads}.run(factor, Keep::nothing);
     found.values.resize(wanted * parts(matrix.type));
     return found.values;
 }
@@ -301,15 +352,8 @@ try {
         const Matrix& matrix = is_there ? callers : *copy;
         const std::shared_ptr<Factor> lost = keep == Keep::nothing ? without_values(*factor, matrix) : nullptr;
         Search search{matrix, analysis, places, threads};
-        found = search.from_one_block(*factor);
-        bool is_own = false;
-        if (!found.is_right()) {
-            std::shared_ptr<Factor> finer = is_coarse(*factor) ? factorize_finely(matrix, analysis, *factor, threads) : nullptr;
-            std::shared_ptr<Factor>& own = finer ? finer : factor;
-            found = search.from(analysis, own, finer ? Keep::nothing : keep);
-            is_own = found.is_right() && !finer;
-            found = search.from_others(*own, std::move(found));
-        }
+        found = search.run(factor, keep);
+        const bool is_own = found.from == factor.get();
         if (!is_own && keep == Keep::file) with_factor_on_file(*factor, [] {});     // callers count on the files
         if (lost && !is_own) factor = lost;
         report = {search.times, !found.is_right()};

@@ -171,6 +171,24 @@ Places places_of(const Matrix& matrix)
     return places;
 }
 
+double difference(const Places& places, MatrixType type, const Values& one, const Values& other)
+{
+    const std::size_t parts = vx::parts(type);
+    std::vector<double> largest;                        // by column
+    double result = 0;
+    const auto for_each = [&](const auto& visit) {
+        for (std::size_t k = 0; k < one.size(); ++k) {
+            const auto [i, j] = places[k / parts];
+            visit(j, k);
+            if (is_symmetric(type)) visit(i, k);
+        }
+    };
+    for_each([&](int j, std::size_t) { largest.resize(std::max<std::size_t>(largest.size(), j + 1)); });
+    for_each([&](int j, std::size_t k) { largest[j] = std::max(largest[j], std::abs(one[k])); });
+    for_each([&](int j, std::size_t k) { if (one[k] != other[k]) result = std::max(result, std::abs(one[k] - other[k]) / largest[j]); });
+    return result;
+}
+
 Noise::Noise(const System& system)
 {
     constexpr int columns = 2;                          // one may be small by chance

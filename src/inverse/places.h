@@ -45,6 +45,9 @@ Values find_places(const OrthogonalFactor& factor, const Matrix& general, const 
 /// Where a matrix has entries. Those of a general one are followed by the same places in its transpose.
 Places places_of(const Matrix& matrix);
 
+/// The largest difference between two inverses, in relation to the largest entry of each column.
+double difference(const Places& places, MatrixType type, const Values& one, const Values& other);
+
 /// What rounding errors leave in solutions of a few equations with random right-hand sides, and in inverses.
 struct Noise {
     explicit Noise(const System& system);
