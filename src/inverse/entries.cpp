@@ -164,14 +164,13 @@ std::shared_ptr<Factor> without_values(const Factor& factor, const Matrix& matri
     return result;
 }
 
-/// Nobody refines an inverse, so it has to prove itself. Larger differences than this mean that digits may be lost.
-constexpr double largest_misfit = 1e-7;
-
 struct Found {
     Values values;
-    double misfit = std::numeric_limits<double>::infinity();
-    const Factor* from = nullptr;   // that is this inverse now, unless it was kept; null: it is gone
-    bool is_right() const { return misfit <= largest_misfit; }
+    double difference = std::numeric_limits<double>::infinity();        // from another inverse
+    const Factor* from = nullptr;       // that is this inverse now, unless it was kept; null: it is gone
+
+    /// Two inverses that agree in nine digits have seven right ones, even where both are wrong in the same direction.
+    bool is_right() const { return difference <= 1e-9; }
 };
 
 /// Whether the same factorization serves an inverse better with less perturbation, or in double precision, or has to come again. A new analysis takes longer.
@@ -181,7 +180,7 @@ bool is_coarse(const Factor& factor)
            (factor.summary.perturbed > 0 && is_general(factor.type) && factor.options.perturbation < 13);
 }
 
-/// Null where that fails: next to tiny pivots numbers may overflow.
+/// Null where numbers overflow, as they may next to tiny pivots.
 std::shared_ptr<Factor> factorize_finely(const Matrix& matrix, const Analysis& a, const Factor& before, int threads)
 try {
     auto result = std::make_shared<Factor>();
@@ -190,7 +189,8 @@ try {
     if (is_general(before.type)) options.perturbation = 13;
     factorize({.analysis = a, .matrix = matrix, .options = options, .scaling = before.scaling, .threads = threads}, *result);
     return result;
-} catch (const std::exception&) {
+} catch (const Failure& failure) {
+    if (failure.kind != ErrorClass::numerical) throw;
     return nullptr;
 }
 
@@ -211,7 +211,7 @@ std::shared_ptr<const Analysis> analysis_as_one_block(const Analysis& a, const M
     return whole->operations < work_of_solves(a, matrix.type) ? whole : nullptr;
 }
 
-/// Looks for the entries of the inverse in some places, the last ones being those that misfit() needs.
+/// Looks for the entries of the inverse in some places, those of places_of() among them.
 struct Search {
     const Matrix& matrix;
     const Analysis& analysis;
@@ -219,29 +219,16 @@ struct Search {
     int threads;
     InversionTimes times = {};
 
-    /// take() gets the values from a system that has the digits for that.
-    template <class Take> Found find(const System& system, const Take& take) const
-    {
-        constexpr double much = 500;                    // an inversion may square that, which leaves ten digits
-        if (system.factor.summary.perturbed > 0) return {};
-        const Noise noise(system);
-        if (!(noise.growth <= much)) return {};
-        Found found{take()};
-        found.misfit = misfit(matrix, &*found.values.end() - matrix.rows.entries() * std::ptrdiff_t(parts(matrix.type)), noise);
-        return found;
-    }
-
-    /// Where an estimate speaks against a factor that may have lost nothing, two inverses decide: if they agree, they are right.
+    /// From a factor whose solves lose next to nothing. Of others two inverses are compared.
     Found from(const Analysis& a, std::shared_ptr<Factor>& factor, Keep keep)
     {
-        constexpr double margin = 100;                  // both may be wrong in the same direction
-        const bool is_exact = factor->summary.perturbed == 0;
-        Found found = find({matrix, a, *factor, {.threads = threads}}, [&] { return take_entries(a, factor, places, keep, threads, times); });
-        found.from = found.values.empty() ? nullptr : factor.get();
-        if (found.is_right() || !is_exact) return found;
-        if (found.values.empty()) found.values = in_other_units(a, *factor, 0);
+        constexpr double growth = 500, change = 1e-9;   // an inversion may lose twice as many digits as solves do
+        if (factor->summary.perturbed > 0) return {};
+        const Losses losses({matrix, a, *factor, {.threads = threads}});
+        if (losses.growth <= growth && losses.change <= change) return {take_entries(a, factor, places, keep, threads, times), 0, factor.get()};
+        Found found{in_other_units(a, *factor, 0)};
         const Values other = found.values.empty() ? Values() : in_other_units(a, *factor, 1);
-        if (!other.empty()) found.misfit = std::min(found.misfit, margin * difference(places, matrix.type, found.values, other));
+        if (!other.empty()) found.difference = difference(matrix, places, found.values, other);
         return found;
     }
 
@@ -251,8 +238,8 @@ struct Search {
         if (!other) return {};
         if (const OrthogonalFactor* const orthogonal = other->orthogonal.get()) {
             if (orthogonal->missing() > 0) throw Failure(ErrorClass::numerical, 0, "the matrix is singular");
-            return find({matrix, analysis, other->factor, {.threads = threads}, orthogonal},
-                        [&] { return find_places(*orthogonal, General(matrix), places, threads); });
+            const double change = Losses({matrix, analysis, other->factor, {.threads = threads}, orthogonal}).change;
+            return {find_places(*orthogonal, General(matrix), places, threads), change * change};       // after a second solve for each column
         }
         auto factor = std::make_shared<Factor>(std::move(other->factor));
         return from(*other->analysis, factor, Keep::nothing);
@@ -271,40 +258,34 @@ struct Search {
         return {};
     }
 
-    /// From a factor of the same matrix in other units, which has other rounding errors. Nothing without the memory for that.
+    /// From a factor of the same matrix in other units, which has other rounding errors. Empty where pivots are replaced.
     Values in_other_units(const Analysis& a, const Factor& own, int choice)
-    try {
-        const int parts = vx::parts(matrix.type), n = matrix.rows.n;
-        const auto unit = [&](int i) { return random_number(std::uint64_t(choice) * n + i, 0.7, 1.4); };
-        Values scaled(matrix.values, matrix.values + std::size_t(matrix.rows.entries()) * parts);
-        const auto scale = [&](Values& values, std::size_t k, int i, int j) {
-            for (int part = 0; part < parts; ++part) values[k * parts + part] *= unit(i) * unit(j);
+    {
+        const auto unit = [&](int i) { return random_number(std::uint64_t(choice) * a.n + i, 0.7, 1.4); };
+        const auto scaled = [&](Values values, const Places& at) {
+            for (std::size_t k = 0, parts = vx::parts(matrix.type); k < values.size(); ++k) values[k] *= unit(at[k / parts].row) * unit(at[k / parts].column);
+            return values;
         };
-        for (int i = 0; i < n; ++i)
-            for (int k = matrix.rows.first(i); k < matrix.rows.end(i); ++k) scale(scaled, k, i, matrix.rows.column(k));
-        const Matrix changed{matrix.type, matrix.rows, scaled.data()};
-        std::shared_ptr<Factor> factor = factorize_finely(own.type == matrix.type ? changed : General(changed), a, own, threads);
+        const Values changed = scaled({matrix.values, matrix.values + std::size_t(matrix.rows.entries()) * parts(matrix.type)}, places_of(matrix));
+        const Matrix other{matrix.type, matrix.rows, changed.data()};
+        std::shared_ptr<Factor> factor = factorize_finely(own.type == matrix.type ? other : General(other), a, own, threads);
         if (!factor || factor->summary.perturbed > 0) return {};
-        Values values = take_entries(a, factor, places, Keep::nothing, threads, times);
-        for (std::size_t k = 0; k < places.size(); ++k) scale(values, k, places[k].row, places[k].column);
-        return values;
-    } catch (const std::bad_alloc&) {
-        return {};
+        return scaled(take_entries(a, factor, places, Keep::nothing, threads, times), places);
     }
 
     /// From the first of the other factors that is good enough.
     Found from_others(const Factor& own, Found best)
     {
-        constexpr double enough = 1e-5, a_second = 1e9; // the last factor may take solves for all columns
+        constexpr double enough = 1e-5, a_second = 1e9; // five digits will do where the last factor takes longer, which may have to solve for all columns
         const bool is_slow = work_of_solves(analysis, matrix.type) > a_second;
         bool lacks_memory = false;
         for (const Pivots pivots : all_pivots) {
-            if (best.is_right() || (pivots == Pivots::reflections && is_slow && best.misfit <= enough)) break;
+            if (best.is_right() || (pivots == Pivots::reflections && is_slow && best.difference <= enough)) break;
             Found found = from_other(own, pivots, lacks_memory);
-            if (found.misfit < best.misfit) best = std::move(found);
+            if (found.difference < best.difference) best = std::move(found);
         }
-        if (std::isinf(best.misfit) && lacks_memory) throw std::bad_alloc();
-        if (std::isinf(best.misfit)) throw Failure(ErrorClass::numerical, 0, "no factor does without replaced pivots: the matrix is singular, or nearly so");
+        if (std::isinf(best.difference) && lacks_memory) throw std::bad_alloc();
+        if (std::isinf(best.difference)) throw Failure(ErrorClass::numerical, 0, "no factor does without replaced pivots: the matrix is singular, or nearly so");
         return best;
     }
 
@@ -325,12 +306,11 @@ Values entries_for_export(const Analysis& a, const Factor& lost, Places places)
 {
     const Matrix matrix = *lost.inverted;
     const std::size_t wanted = places.size();
-    const Places all = places_of(matrix);
-    places.insert(places.end(), all.end() - matrix.rows.entries(), all.end());
+    std::ranges::copy(places_of(matrix), std::back_inserter(places));
     auto factor = std::make_shared<Factor>(lost);
-    Found found = Search{matrix, a, places, a.plan.threads}.run(factor, Keep::nothing);
-    found.values.resize(wanted * parts(matrix.type));
-    return found.values;
+    Values values = Search{matrix, a, places, a.plan.threads}.run(factor, Keep::nothing).values;
+    values.resize(wanted * parts(matrix.type));
+    return values;
 }
 
 } // namespace
