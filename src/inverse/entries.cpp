@@ -164,13 +164,14 @@ std::shared_ptr<Factor> without_values(const Factor& factor, const Matrix& matri
     return result;
 }
 
+/// Nobody refines an inverse, so it has to prove itself. Larger errors than this mean that digits may be lost.
+constexpr double largest_error = 1e-7;
+
 struct Found {
     Values values;
-    double difference = std::numeric_limits<double>::infinity();        // from another inverse
+    double error = std::numeric_limits<double>::infinity();     // at most, in relation to the largest entry of each column
     const Factor* from = nullptr;       // that is this inverse now, unless it was kept; null: it is gone
-
-    /// Two inverses that agree in nine digits have seven right ones, even where both are wrong in the same direction.
-    bool is_right() const { return difference <= 1e-9; }
+    bool is_right() const { return error <= largest_error; }
 };
 
 /// Whether the same factorization serves an inverse better with less perturbation, or in double precision, or has to come again. A new analysis takes longer.
@@ -219,16 +220,18 @@ struct Search {
     int threads;
     InversionTimes times = {};
 
-    /// From a factor whose solves lose next to nothing. Of others two inverses are compared.
+    /// Inversions lose what solves do, unless numbers grow. Then two of them are compared.
     Found from(const Analysis& a, std::shared_ptr<Factor>& factor, Keep keep)
     {
-        constexpr double growth = 500, change = 1e-9;   // an inversion may lose twice as many digits as solves do
+        constexpr double much = 500;                    // an inversion may square that, which leaves ten digits
+        constexpr double margin = 100;                  // both may be wrong in the same direction
         if (factor->summary.perturbed > 0) return {};
         const Losses losses({matrix, a, *factor, {.threads = threads}});
-        if (losses.growth <= growth && losses.change <= change) return {take_entries(a, factor, places, keep, threads, times), 0, factor.get()};
-        Found found{in_other_units(a, *factor, 0)};
-        const Values other = found.values.empty() ? Values() : in_other_units(a, *factor, 1);
-        if (!other.empty()) found.difference = difference(matrix, places, found.values, other);
+        const bool grows = !(losses.growth <= much);
+        if (!grows && losses.change <= largest_error) return {take_entries(a, factor, places, keep, threads, times), losses.change, factor.get()};
+        Found found{in_other_units(a, *factor, 0)};     // the factor stays as it is as long as others may do better
+        if (found.values.empty()) return found;
+        found.error = grows ? margin * difference(matrix, places, found.values, in_other_units(a, *factor, 1)) : losses.change;
         return found;
     }
 
@@ -239,7 +242,7 @@ struct Search {
         if (const OrthogonalFactor* const orthogonal = other->orthogonal.get()) {
             if (orthogonal->missing() > 0) throw Failure(ErrorClass::numerical, 0, "the matrix is singular");
             const double change = Losses({matrix, analysis, other->factor, {.threads = threads}, orthogonal}).change;
-            return {find_places(*orthogonal, General(matrix), places, threads), change * change};       // after a second solve for each column
+            return {find_places(*orthogonal, General(matrix), places, threads), change};
         }
         auto factor = std::make_shared<Factor>(std::move(other->factor));
         return from(*other->analysis, factor, Keep::nothing);
@@ -280,12 +283,12 @@ struct Search {
         const bool is_slow = work_of_solves(analysis, matrix.type) > a_second;
         bool lacks_memory = false;
         for (const Pivots pivots : all_pivots) {
-            if (best.is_right() || (pivots == Pivots::reflections && is_slow && best.difference <= enough)) break;
+            if (best.is_right() || (pivots == Pivots::reflections && is_slow && best.error <= enough)) break;
             Found found = from_other(own, pivots, lacks_memory);
-            if (found.difference < best.difference) best = std::move(found);
+            if (found.error < best.error) best = std::move(found);
         }
-        if (std::isinf(best.difference) && lacks_memory) throw std::bad_alloc();
-        if (std::isinf(best.difference)) throw Failure(ErrorClass::numerical, 0, "no factor does without replaced pivots: the matrix is singular, or nearly so");
+        if (std::isinf(best.error) && lacks_memory) throw std::bad_alloc();
+        if (std::isinf(best.error)) throw Failure(ErrorClass::numerical, 0, "no factor does without replaced pivots: the matrix is singular, or nearly so");
         return best;
     }
 
