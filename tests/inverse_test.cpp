@@ -55,12 +55,12 @@ Values values(const Problem& p)
     return result;
 }
 
-/// Solves with the transposed matrix find the rows of an inverse.
-void expect_rows_by_solves(Solver& solver, Problem a, const Problem& inverse)
+/// Solves with the transposed matrix find the rows of an inverse, or each so many of them.
+void expect_rows_by_solves(Solver& solver, Problem a, const Problem& inverse, int step = 1)
 {
     const std::size_t parts = a.parts();
     solver.iparm(12) = 1;
-    for (int i = 0; i < a.n; ++i) {
+    for (int i = 0; i < a.n; i += step) {
         Values unit(a.n * parts), x;
         unit[i * parts] = 1;
         ASSERT_EQ(solver.call(33, a, unit, x), 0);
@@ -68,6 +68,14 @@ void expect_rows_by_solves(Solver& solver, Problem a, const Problem& inverse)
         for (std::size_t k = (a.ia[i] - 1) * parts; k < (a.ia[i + 1] - 1) * parts; ++k)
             ASSERT_NEAR(inverse.a[k], x[(a.ja[k / parts] - 1) * parts + k % parts], 1e-7 * largest) << i << ", " << a.ja[k / parts] - 1;
     }
+}
+
+/// Where solves for all columns would take a minute of processor time.
+void invert_quickly(Solver& solver, Problem& p)
+{
+    const std::clock_t start = std::clock();
+    ASSERT_EQ(solver.call(-22, p), 0);
+    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 5);
 }
 
 /// Tests that write files do so in a directory of their own.
@@ -513,7 +521,19 @@ TEST_F(Inverse, KeepsItsDigitsWherePivotsGrow)
     }
 }
 
-/// Smooth fields, as statisticians have them. Small doubts would take solves for all columns, and a minute.
+/// Small pivots make numbers grow, which does no harm here.
+TEST_F(Inverse, OfFlowsIsQuick)
+{
+    Problem p = flows(-2, 100, 100, 1e-3), z = p;
+    Solver solver(-2);
+    solver.iparm(36) = 1;
+    ASSERT_EQ(solver.call(12, p), 0);
+    invert_quickly(solver, z);
+    EXPECT_EQ(solver.iparm(14), 0);
+    expect_rows_by_solves(solver, p, z, 1000);
+}
+
+/// As statisticians have them.
 TEST_F(Inverse, OfSmoothFieldIsQuick)
 {
     constexpr int side = 110, n = side * side;
@@ -535,9 +555,7 @@ TEST_F(Inverse, OfSmoothFieldIsQuick)
         Problem p = from_entries(-2, n + c.adds_up, entries);
         Solver solver(-2);
         ASSERT_EQ(solver.call(12, p), 0);
-        const std::clock_t start = std::clock();
-        ASSERT_EQ(solver.call(-22, p), 0);
-        EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 5);
+        invert_quickly(solver, p);
         EXPECT_EQ(solver.iparm(14), c.doubtful);
         if (c.adds_up) EXPECT_NEAR(p.a[p.ia[1] - 2] * n, 1, 1e-8);
         else EXPECT_NEAR(p.a[0] * n * c.diagonal, 1, 1e-3);
