@@ -279,7 +279,7 @@ struct Search {
     /// From the first of the other factors that is good enough.
     Found from_others(const Factor& own, Found best)
     {
-        constexpr double enough = 1e-5, a_second = 1e9; // five digits will do where the last factor takes longer, which may have to solve for all columns
+        constexpr double enough = 1e-4, a_second = 1e9; // four digits will do where the last factor takes longer, which may have to solve for all columns
         const bool is_slow = work_of_solves(analysis, matrix.type) > a_second;
         bool lacks_memory = false;
         for (const Pivots pivots : all_pivots) {
