@@ -169,7 +169,7 @@ typedef struct solver_method_entry {
 struct solver {
     solver_method method;
     void *param;
-    const solver_method_entry *row;     /* look at its name: the address may be none in your view of `methods` */
+    const solver_method_entry *row;     /* of the library's own table, of which linkers may give programs a copy */
     struct precon *precon;
     double epsilon;
     unsigned maxiter;
@@ -1191,7 +1191,7 @@ extern const precon sor_class;
 /* ---- More forms of symmetric QMR ----------------------------------------------------------------------------------------- */
 
 /* With the preconditioner on the right, for real matrices; starting from M^-1 (b - A x), with a status of 1 or 2 for failures;
- * for any real operator. */
+ * for any real operator, where it breaks down at products below 1e-32. */
 int solve_sqmr_right_param(smat *A, vec *x, vec *xbest, vec *b, precon *M, int maxiter, int max_noimpr, unsigned criterion,
                            solver *s, double epsilon);
 int solve_sqmr_param_tarne(smat *A, vec *x, vec *xbest, vec *b, precon *M, int maxiter, int max_noimpr, int *status,
