@@ -178,11 +178,12 @@ void solve_lsqr(const Rectangle& A, std::span<double> x, std::span<const double>
     rules.damp /= A.unit;
     output.istop = output.itn = 0;
     output.anorm = output.acond = output.xnorm = 0;
-    std::fill(x.begin(), x.end(), 0);
+    std::ranges::fill(x, 0);
+    std::ranges::fill(variances, 0);
     Bidiagonalization state{A, rules, output, {b.begin(), b.end()}, std::vector<double>(x.size())};
     for (double& value : state.u) value /= of_b;
     if (!state.begin()) return;
-    if (rules.itnlim == 0) output.istop = 7;           // there are none
+    if (rules.itnlim == 0) output.istop = 7;           // no steps left
     if (rules.print) {
         std::printf("   Itn      x(1)       r1norm     r2norm  Compatible   LS      Norm A   Cond A \n");
         print_step(output, 0);

@@ -71,10 +71,9 @@ void solve(const smat* A, bool transposed, vec* x, const vec* b, const lsqr_para
         require_real(A, x, b);
         require_entries_inside(*A);
         const Rectangle matrix = make();
-        if (vec* const asked = output->var) {
-            resize(*asked, x->n);
-            asked->is_complex = 0;
-            std::fill_n(asked->v, x->n, 0);
+        if (output->var) {
+            resize(*output->var, x->n);
+            output->var->is_complex = 0;
         }
         if (param->print) print_beginning(*A, transposed, *param, output->var);
         const std::span<double> variances = output->var ? values<double>(*output->var) : std::span<double>();
