@@ -151,7 +151,7 @@ int ZEMAVXTR_smat_check_symmetry(const ZEMAVXTR_smat *mat);     /* no entry belo
 int ZEMAVXTR_smat_is_consistent(const ZEMAVXTR_smat *mat);      /* all four */
 
 /* From one triangle to both. values 0: only the structure; in place, mat->a no longer fits. map, when given, has room for all
- * new entries and tells for each which old one it copies. Complex values are not conjugated. */
+ * new entries and tells for each which old one it copies. Complex values are not conjugated. The first two functions do the same. */
 void ZEMAVXTR_smat_to_full_structure(ZEMAVXTR_smat *mat, int values, unsigned *map);
 void smat_to_full_structure_cpx(ZEMAVXTR_smat *mat, int values, unsigned *map);
 ZEMAVXTR_smat *ZEMAVXTR_smat_copy_full_structure(const ZEMAVXTR_smat *mat, int values, unsigned *map);

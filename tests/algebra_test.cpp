@@ -407,6 +407,7 @@ TEST_F(Log, ChecksTellWhatIsWrong)
     EXPECT_EQ(entries(pairs.get()).at({1, 1}), std::complex(3., 4.));
     EXPECT_EQ(lines([&] { Matrix(vec_trans_matrix(diagonal.get())); }),
               (Lines{"WARNING: Matrix has 1 zero diagonal elements (first: 1)."}));
+    EXPECT_EQ(lines([] { EXPECT_EQ(vec_save_debug(Vector(vec_new(164)).get(), 0, "/dev/full"), 0); }), (Lines{"ERROR: Could not close /dev/full."}));
 }
 
 TEST(EndOfTheProcess, IsTheAnswerToBrokenConditionsAndLackingMemory)
