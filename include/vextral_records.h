@@ -33,7 +33,7 @@ void ZEMAVXTR_perm_permute(ZEMAVXTR_perm *p1, const ZEMAVXTR_perm *p2);         
 int ZEMAVXTR_perm_equal(const ZEMAVXTR_perm *perm1, const ZEMAVXTR_perm *perm2);            /* perm1->n == perm2->n */
 int ZEMAVXTR_perm_is_consistent(const ZEMAVXTR_perm *perm);                                 /* 1: a permutation; else says why */
 void ZEMAVXTR_perm_print(const ZEMAVXTR_perm *perm);
-/* Into dst or, when it is NULL, a new record; dst[src[i]] := i in the second one. src != NULL */
+/* Into dst or, when it is NULL, a new record; dst[src[i]] := i in the second one. src != NULL, dst->n >= src->n */
 ZEMAVXTR_perm *ZEMAVXTR_perm_copy(ZEMAVXTR_perm *dst, const ZEMAVXTR_perm *src);
 ZEMAVXTR_perm *ZEMAVXTR_perm_copy_invert(ZEMAVXTR_perm *dst, const ZEMAVXTR_perm *src);
 double *ZEMAVXTR_vec_copy_permute_dstsrc(double *dst, const double *src, const ZEMAVXTR_perm *perm);   /* dst[p[i]] := src[i] */

@@ -179,8 +179,9 @@ EXPORT ZEMAVXTR_perm* ZEMAVXTR_perm_copy_invert(ZEMAVXTR_perm* dst, const ZEMAVX
 {
     DEMAND(src != nullptr, "src != NULL");
     if (!dst) dst = ZEMAVXTR_perm_new(src->n);
-    REQUIRE(!dst || dst->n >= src->n);
-    if (dst) invert(view(src), dst->p, "((unsigned) src->p[i]) < (src->n)");
+    if (!dst) return nullptr;
+    REQUIRE(dst->n >= src->n);
+    invert(view(src), dst->p, "((unsigned) src->p[i]) < (src->n)");
     return dst;
 }
 
