@@ -127,7 +127,7 @@ typedef struct ZEMAVXTR_smat {
 ZEMAVXTR_smat *ZEMAVXTR_smat_new(unsigned m, unsigned n, unsigned sym);                     /* no entries */
 ZEMAVXTR_smat *ZEMAVXTR_smat_new_nnz_struct(unsigned m, unsigned n, unsigned nnz, unsigned sym);
 ZEMAVXTR_smat *ZEMAVXTR_smat_new_nnz(unsigned m, unsigned n, unsigned nnz, unsigned sym);
-ZEMAVXTR_smat *smat_new_nnz_cpx(unsigned m, unsigned n, unsigned nnz, unsigned sym);        /* is_complex is up to the caller */
+ZEMAVXTR_smat *smat_new_nnz_cpx(unsigned m, unsigned n, unsigned nnz, unsigned sym);        /* with is_complex 0: set it to 1 */
 /* Refers to the caller's arrays; those numbered from 1 are changed to 0. base_index == 0 || base_index == 1 */
 ZEMAVXTR_smat *ZEMAVXTR_smat_new_from(unsigned m, unsigned n, unsigned *ia, unsigned *ja, double *a, unsigned sym,
                                       int base_index);
