@@ -50,19 +50,24 @@ Known::Known(Problem given) : matrix(std::move(given)), whole_(whole(matrix)), r
 void Known::make_comparable()
 {
     const int n = matrix.n;
-    scaled_ = whole_;
+    std::vector<long double> size(whole_.size());
+    std::ranges::transform(whole_, size.begin(), [](Number v) { return std::abs(v); });
     for (int pass = 0; pass < 20; ++pass) {
         std::vector<long double> row(n), column(n);
         for (int i = 0; i < n; ++i)
-            for (int j = 0; j < n; ++j)
-                for (long double* size : {&row[i], &column[j]}) *size = std::max(*size, std::abs(scaled_[at(i, j)]));
+            for (int j = 0; j < n; ++j) {
+                const long double own = size[at(i, j)] * row_[i] * column_[j];
+                row[i] = std::max(row[i], own);
+                column[j] = std::max(column[j], own);
+            }
         for (int i = 0; i < n; ++i) {
             row_[i] /= std::sqrt(row[i]);
             column_[i] /= std::sqrt(column[i]);
         }
-        for (int i = 0; i < n; ++i)
-            for (int j = 0; j < n; ++j) scaled_[at(i, j)] = whole_[at(i, j)] == 0.0L ? 0 : whole_[at(i, j)] * row_[i] * column_[j];
     }
+    scaled_ = whole_;
+    for (int i = 0; i < n; ++i)
+        for (int j = 0; j < n; ++j) scaled_[at(i, j)] *= row_[i] * column_[j];
 }
 
 /// By Gauss–Jordan elimination.
@@ -74,7 +79,7 @@ void Known::invert()
     for (int k = 0; k < n; ++k) {
         int p = k;
         for (int i = k; i < n; ++i)
-            if (std::abs(a[at(i, k)]) > std::abs(a[at(p, k)])) p = i;
+            if (std::norm(a[at(i, k)]) > std::norm(a[at(p, k)])) p = i;
         from[k] = p;
         if (p != k) {
             determinant_ += Number(0, M_PIl);

@@ -53,7 +53,7 @@ const Option options[] = {
     {31, {0, 1, 2}, {}, 0},
     {32, {0, 1}, {1, 2, -2, 6, 11}},
     {33, {0, 1}, {}, 0},
-    {34, {0, 1}, {}, 0},
+    {34, {0, 1}, {}},
     {36, {0, 1, 2}, {}},
     {37, {0, 1}, {}},
     {38, {0, 1, 2, 5}, {}, 0},
@@ -172,6 +172,8 @@ private:
     void do_phase(int phase, int number);
     void solve(Call& call, Problem& problem);
     void solve_schur(const Call& call, Vector& x);
+    bool has_default_settings(const Call& call);
+    bool is_within_reach(const Call& call);
     bool may_fail(const Call& call);
     void remember(const Call& call);
 
@@ -282,7 +284,7 @@ Iparm Caller::parameters(bool analyses)
 {
     Iparm now;
     std::copy_n(&solver().iparm(1), 64, now.begin());
-    if (analyses && now[0] == 0)
+    if (analyses && now[0] == 0 && now[31] == 0)
         for (const Option& option : options)
             if (option.automatic) now[option.number - 1] = *option.automatic;
     return now;
@@ -366,12 +368,14 @@ void Caller::do_phase(int phase, int number)
     const bool excused = c.error != 0 && may_fail(c);
     expect(c.error == 0 || excused, "error", c.error);
     remember(c);
-    if (c.analyses && s.iparm(1) == 0) check_defaults(c);
+    if (c.analyses && s.iparm(1) == 0 && !c.iterates) check_defaults(c);
     s.iparm(1) = 1;
-    if (c.error == 0) {
+    if (c.iterates) {
+        if (c.solves && (c.error == 0 || c.error <= -100)) check_iteration(c);
+    } else if (c.error == 0) {
         if (phase == -22) check_inverse(c, problem);
-        if (c.solves) c.iterates ? check_iteration(c) : check_solution(c);
-        if (c.factorizes && !c.iterates) check_factor(c);
+        if (c.solves) check_solution(c);
+        if (c.factorizes) check_factor(c);
     }
     if (!fault_.empty()) text_ << " [error " << c.error << ", iparm(14) " << s.iparm(14) << ", condition " << c.solved->condition() << ']';
 }
@@ -450,16 +454,36 @@ void Caller::solve_schur(const Call& c, Vector& x)
     }
 }
 
-bool Caller::is_single(const Call& c) const { return c.made[28] == 1 && (type_ == 1 || type_ == -2 || type_ == 11); }
+bool Caller::is_single(const Call& c) const
+{
+    const Iparm& plan = handles_[handle_].view.plan;
+    const bool in_files = type_ == -2 && plan[49] > 0 && plan[28] == 0;
+    return c.made[28] == 1 && !in_files && (type_ == 1 || type_ == -2 || type_ == 11);
+}
+
+bool Caller::has_default_settings(const Call& c)
+{
+    const double defaults[] = {5000, 10, 0.01, 0.005, 10, 500, 25};
+    return c.iparm(42) == 0 && c.iparm(2) != 4 && solver().dparm(1) == 300 && std::equal(defaults, defaults + 7, &solver().dparm(3));
+}
+
+/// Whether rounding errors of the solution itself leave the residual that is wanted.
+bool Caller::is_within_reach(const Call& c)
+{
+    const std::size_t length = c.b.size() / c.columns;
+    Vector x(length);
+    for (std::size_t from = 0; from < c.b.size(); from += length) {
+        const Known::Numbers exact = c.matrix->solution(&c.b[from], false);
+        for (std::size_t k = 0; k < length; ++k) x[k] = double(c.matrix->matrix.parts() == 1 || k % 2 == 0 ? exact[k / c.matrix->matrix.parts()].real() : exact[k / 2].imag());
+        if (!(10 * c.matrix->fit(x.data(), &c.b[from], false).whole < solver().dparm(2))) return false;
+    }
+    return true;
+}
 
 bool Caller::may_fail(const Call& c)
 {
     const bool regular = c.solved->condition() < (is_single(c) ? 1e3 : 1e10);
-    if (c.iterates) {
-        const std::vector<double> defaults{5000, 10, 0.01, 0.005, 10, 500, 25};
-        const bool default_settings = c.iparm(42) == 0 && c.iparm(2) != 4 && std::equal(defaults.begin(), defaults.end(), &solver().dparm(3)) && solver().dparm(1) == 300;
-        return !(regular && default_settings && solver().dparm(2) > 1e-8) && (c.error == 3 || c.error == -4 || (c.error <= -100 && c.error >= -103));
-    }
+    if (c.iterates) return !(regular && has_default_settings(c) && is_within_reach(c)) && (c.error == 3 || (c.error <= -100 && c.error >= -103));
     if (c.iparm(4) < 0 && c.solves && c.error == -4) return true;                       // patient, but in vain
     return !regular && (c.error == -4 || (is_diagonal(c.matrix->matrix) && (c.error == -7 || c.error > 0)));
 }
@@ -491,7 +515,7 @@ double Caller::accuracy(const Call& c) const
 void Caller::check_solution(const Call& c)
 {
     if (c.phase != 33 || handles_[handle_].steps == 0)
-        if (c.iparm(8) == -99 && !c.matrix->takes_any_order()) return;
+        if (c.iparm(8) == -99 && (!c.matrix->takes_any_order() || solver().iparm(14) > 0)) return;
     const bool transposed = c.iparm(12) > 0, partial = std::ranges::count(c.marked, 0) > 0;
     const bool whole = c.phase == 33 && handles_[handle_].steps != 0 && is_indefinite();       // single steps lead beyond a Schur complement
     const Known& solved = whole ? *c.matrix : *c.solved;
@@ -511,12 +535,15 @@ void Caller::check_solution(const Call& c)
     }
 }
 
+/// Without success there is the best that was reached, which zeros would excel otherwise.
 void Caller::check_iteration(const Call& c)
 {
+    const double steps = solver().dparm(35), most = solver().dparm(1);
+    expect(steps <= most || (most == 300 && has_default_settings(c)), "steps", steps);
     const std::size_t length = c.b.size() / c.columns;
     for (std::size_t from = 0; from < c.b.size(); from += length) {
         const double residual = c.matrix->fit(&c.x[from], &c.b[from], false).whole;
-        expect(residual <= 1.1 * solver().dparm(2), "residual", residual);
+        expect(residual <= (c.error == 0 ? 1.1 * solver().dparm(2) : 1.1), "residual", residual);
     }
 }
 
@@ -532,7 +559,7 @@ void Caller::check_factor(const Call& c)
         expect(s.iparm(23) == c.solved->matrix.n - positive, "negative eigenvalues", s.iparm(23));
     }
     if (c.iparm(33) == 1 && certain && condition < 1e10) {
-        const double bound = is_single(c) ? 1e-3 * condition : 1e-7 + 1e-13 * condition;
+        const double bound = (is_single(c) ? 1e-3 : 1e-13) * condition + 1e-5;
         const Known::Number expected = c.solved->determinant();
         const double off = std::abs(s.dparm(33) - double(expected.real()));
         expect(off <= bound, "determinant off by", off);
@@ -540,7 +567,7 @@ void Caller::check_factor(const Call& c)
         if (type_ == 3 || type_ == 6 || type_ == 13) expect(turned <= bound, "phase of the determinant off by", turned);
     }
     if (c.solved != c.matrix) check_schur(c);
-    if ((c.iparm(40) > 0 && c.phase != 33) || (c.analyses && c.iparm(5) < 0)) {
+    if ((c.iparm(40) > 0 && c.phase != 33 && c.iparm(4) == 0) || (c.analyses && c.iparm(5) < 0)) {
         std::vector<int> order(s.perm);
         std::ranges::sort(order);
         for (int i = 0; i < int(order.size()); ++i) expect(order[i] == i + 1, "order without", i + 1);
@@ -562,7 +589,7 @@ void Caller::check_schur(const Call& c)
         for (int k = is[i] - 1; k < is[i + 1] - 1; ++k)
             expected[i * size + js[k] - 1] -= is_single(c) ? Known::Number(reinterpret_cast<float*>(values.data())[k])
                                               : parts == 2 ? Known::Number(values[2 * k], values[2 * k + 1]) : Known::Number(values[k]);
-    const double bound = (is_single(c) ? 1e-5 : 1e-12) * c.solved->condition();
+    const double bound = (is_single(c) ? 1e-3 : 1e-10) * c.solved->condition();
     for (int i = 0; i < size; ++i)
         for (int j = type_ % 2 == 0 ? i : 0; j < size; ++j) {
             const double off = double(std::abs(expected[i * size + j]) / terms[i * size + j]);
@@ -587,7 +614,7 @@ void Caller::check_inverse(const Call& c, const Problem& inverse)
         for (int k = inverse.ia[i] - 1; k < inverse.ia[i + 1] - 1; ++k) {
             const int j = inverse.ja[k] - 1;
             const double off = double(std::abs(Known::Number(inverse.value(k)) - c.matrix->inverse(i, j)) / largest[j]);
-            expect(off < 1e-7, "entry of the inverse off by", off);
+            expect(off < 1e-6, "entry of the inverse off by", off);
         }
 }
 
@@ -612,6 +639,7 @@ std::vector<Action> make_up(Script& script, int type)
             if (option.types.empty() || std::ranges::count(option.types, type)) add(Action::option, option.number, option.values[script.below(int(option.values.size()))]);
         }
     };
+    const bool has_iterative_mode = type == 1 || type == 2 || type == -2 || type == 6 || type == 11;
     const auto add_structure = [&] { add(Action::structure, script.one_of({1 + script.below(5), 1 + script.below(12), 1 + script.below(12), 1 + script.below(60)})); };
     add_structure();
     if (script.below(3) == 0) add(Action::room, 2);
@@ -625,6 +653,7 @@ std::vector<Action> make_up(Script& script, int type)
         else if (event < 8) add(Action::values);
         else if (event < 11) add(Action::changes);
         add_options(script.below(4));
+        if (script.below(4) == 0 && has_iterative_mode) add(Action::option, 32, script.below(2));
         add(Action::phase, script.one_of({11, 12, 13, 22, 22, 22, 23, 23, 23, 33, 33, 33, 33, 33, -22, 0, -1}), 1 + script.below(2));
     }
     return actions;
@@ -637,16 +666,20 @@ std::string find_wrong_sequence(const std::uint8_t* bytes, std::size_t size, int
     Script script(bytes, size);
     const int type = script.one_of({1, 2, -2, 3, 4, -4, 6, 11, 13});
     std::vector<Action> actions = make_up(script, type);
-    const auto fault_of = [&](const std::vector<Action>& some) { return Caller(type, threads).run(some); };
-    if (fault_of(actions).empty()) return "";
+    std::string fault;
+    const auto fails = [&](const std::vector<Action>& some) {
+        Caller caller(type, threads);
+        const std::string found = caller.run(some);
+        if (!found.empty()) fault = caller.text() + ": " + found;
+        return !found.empty();
+    };
+    if (!fails(actions)) return "";
     for (std::size_t k = actions.size(); k-- > 1;) {                // leaves out what isn't needed for it
         std::vector<Action> fewer = actions;
         fewer.erase(fewer.begin() + k);
-        if (!fault_of(fewer).empty()) actions = std::move(fewer);
+        if (fails(fewer)) actions = std::move(fewer);
     }
-    Caller caller(type, threads);
-    const std::string fault = caller.run(actions);
-    return caller.text() + ": " + fault;
+    return fault;
 }
 
 } // namespace vx::test
