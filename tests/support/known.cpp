@@ -288,6 +288,7 @@ Problem Places::fill(unsigned seed) const
                 p.a[k * p.parts()] = v.real();
                 if (p.is_complex()) p.a[2 * k + 1] = v.imag();      // on the diagonal of Hermitian matrices it doesn't count
             }
+    if (random() % 64 == 0) p.a[random() % p.entries() * p.parts()] = random() % 2 ? std::nan("") : HUGE_VAL;
     return p;
 }
 

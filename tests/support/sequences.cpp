@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <map>
 #include <memory>
 #include <numeric>
@@ -47,6 +48,7 @@ const Option options[] = {
     {21, {2, 3}, {-2, 11}},
     {24, {0, 1}, {}, 0},
     {25, {0, 1}, {}, 0},
+    {26, {0, 12, 123, 1223}, {}},         // the digits of several steps, for phase 33
     {28, {0, 1}, {}, 0},
     {29, {0, 1}, {}, 0},
     {30, {0, 1, 2, 7, 80}, {}},
@@ -306,7 +308,8 @@ bool Caller::is_legal(const Call& c)
     const int steps = handles_[handle_].steps;
     if (steps != 0 && (!promise || !promise->is_there || !c.matrix->takes_any_order() || (plan(31) > 0 && plan(38) == 0))) return false;
     if (steps > 12 && !is_indefinite()) return false;
-    if (steps > 123 && (plan(21) != 0 || promise->made[20] != 0 || plan(38) > 0)) return false;
+    const bool has_roots = type_ == 6 || (type_ == -2 && c.matrix->positive_eigenvalues() == c.matrix->matrix.n);
+    if (steps > 123 && (!has_roots || plan(21) != 0 || promise->made[20] != 0 || plan(38) > 0)) return false;
     return !promise || (!promise->is_inverse && (!promise->is_older || (c.iparm(4) != 0 && steps == 0)));
 }
 
@@ -356,6 +359,7 @@ void Caller::do_phase(int phase, int number)
             problem.ja.push_back(!old.is_there || old.is_older ||
                                  !std::equal(&problem.a[k * parts], &problem.a[k * parts] + parts, &old.matrix->matrix.a[k * parts]));
     }
+    if (phase == 11 && c.iparm(13) == 0 && !c.iterates) problem.a.clear();
     text_ << "; phase " << phase;
     if (v.room > 1) text_ << ", mnum " << number << " of " << v.room;
     if (c.solves) {
@@ -365,6 +369,10 @@ void Caller::do_phase(int phase, int number)
         c.error = s.call(phase, problem);
     }
     s.maxfct = kept;
+    for (const int depends_on_type : {10, 11, 13, 21}) {
+        if (c.analyses) v.plan[depends_on_type - 1] = s.iparm(depends_on_type);
+        c.now[depends_on_type - 1] = s.iparm(depends_on_type);
+    }
     const bool excused = c.error != 0 && may_fail(c);
     expect(c.error == 0 || excused, "error", c.error);
     remember(c);
@@ -385,7 +393,7 @@ void Caller::solve(Call& c, Problem& problem)
 {
     Solver& s = solver();
     View& v = view();
-    const int n = problem.n, parts = problem.parts(), steps = c.phase == 33 ? handles_[handle_].steps : 0;
+    const int n = problem.n, parts = problem.parts(), steps = c.phase == 33 && !c.iterates ? handles_[handle_].steps : 0;
     const bool transposed = c.iparm(12) > 0, partial = v.plan[30] > 0 && c.solved == c.matrix;
     c.columns = 1 + int(random_() % 3);
     text_ << ", nrhs " << c.columns;
@@ -430,7 +438,7 @@ void Caller::solve(Call& c, Problem& problem)
         Vector x(b.size(), c.iterates ? uniform(random_) : std::nan(""));
         c.error = s.call(c.phase, problem, b, x);
         if (c.iparm(6) == 1) given = b;
-        else expect(b == given, "b changed, equation", std::ranges::mismatch(b, given).in1 - b.begin()), given = x;
+        else expect(std::memcmp(b.data(), given.data(), b.size() * sizeof(double)) == 0, "b changed, error", c.error), given = x;
         if (step == 1 && is_indefinite() && c.solved != c.matrix) solve_schur(c, given);
     }
     s.iparm(26) = 0;
@@ -482,6 +490,7 @@ bool Caller::is_within_reach(const Call& c)
 
 bool Caller::may_fail(const Call& c)
 {
+    if (!std::ranges::all_of(c.matrix->matrix.a, [](double v) { return std::isfinite(v); })) return c.error == -4 || is_diagonal(c.matrix->matrix);
     const bool regular = c.solved->condition() < (is_single(c) ? 1e3 : 1e10);
     if (c.iterates) return !(regular && has_default_settings(c) && is_within_reach(c)) && (c.error == 3 || (c.error <= -100 && c.error >= -103));
     if (c.iparm(4) < 0 && c.solves && c.error == -4) return true;                       // patient, but in vain
@@ -514,10 +523,10 @@ double Caller::accuracy(const Call& c) const
 
 void Caller::check_solution(const Call& c)
 {
-    if (c.phase != 33 || handles_[handle_].steps == 0)
-        if (c.iparm(8) == -99 && (!c.matrix->takes_any_order() || solver().iparm(14) > 0)) return;
+    const int steps = c.phase == 33 ? handles_[handle_].steps : 0;
+    if ((c.iparm(8) == -99 && !c.matrix->takes_any_order()) || ((c.iparm(8) == -99 || steps != 0) && solver().iparm(14) > 0)) return;
     const bool transposed = c.iparm(12) > 0, partial = std::ranges::count(c.marked, 0) > 0;
-    const bool whole = c.phase == 33 && handles_[handle_].steps != 0 && is_indefinite();       // single steps lead beyond a Schur complement
+    const bool whole = steps != 0 && is_indefinite();       // single steps lead beyond a Schur complement
     const Known& solved = whole ? *c.matrix : *c.solved;
     const double accuracy = this->accuracy(c);
     const std::size_t length = c.b.size() / c.columns;
@@ -640,7 +649,7 @@ std::vector<Action> make_up(Script& script, int type)
         }
     };
     const bool has_iterative_mode = type == 1 || type == 2 || type == -2 || type == 6 || type == 11;
-    const auto add_structure = [&] { add(Action::structure, script.one_of({1 + script.below(5), 1 + script.below(12), 1 + script.below(12), 1 + script.below(60)})); };
+    const auto add_structure = [&] { add(Action::structure, script.one_of({1 + script.below(5), 1 + script.below(12), 1 + script.below(12), 1 + script.below(script.rarely() ? 200 : 50)})); };
     add_structure();
     if (script.below(3) == 0) add(Action::room, 2);
     add_options(script.below(12));
