@@ -149,6 +149,8 @@ public:
         return fault_;
     }
     std::string text() const { return text_.str(); }
+    /// All solutions whose bits don't depend on the number of threads.
+    const Vector& solutions() const { return solutions_; }
 
 private:
     Solver& solver() { return handles_[handle_].solver; }
@@ -197,6 +199,7 @@ private:
     std::mt19937 random_;
     std::ostringstream text_;
     std::string fault_;
+    Vector solutions_;
 };
 
 double uniform(std::mt19937& random) { return random() / 2147483647.5 - 1; }
@@ -383,6 +386,9 @@ void Caller::do_phase(int phase, int number)
     } else if (c.error == 0) {
         if (phase == -22) check_inverse(c, problem);
         if (c.solves) check_solution(c);
+        if (c.iparm(4) == 0 && v.plan[1] != 1)
+            for (std::size_t k = 0; k < c.x.size(); ++k)
+                if (c.marked[k / problem.parts() % n]) solutions_.push_back(c.x[k]);
         if (c.factorizes) check_factor(c);
     }
     if (!fault_.empty()) text_ << " [error " << c.error << ", iparm(14) " << s.iparm(14) << ", condition " << c.solved->condition() << ']';
@@ -678,7 +684,12 @@ std::string find_wrong_sequence(const std::uint8_t* bytes, std::size_t size, int
     std::string fault;
     const auto fails = [&](const std::vector<Action>& some) {
         Caller caller(type, threads);
-        const std::string found = caller.run(some);
+        std::string found = caller.run(some);
+        if (threads > 1 && found.empty()) {
+            Caller alone(type, 1);
+            alone.run(some);
+            if (alone.solutions() != caller.solutions()) found = "bits depend on the number of threads";
+        }
         if (!found.empty()) fault = caller.text() + ": " + found;
         return !found.empty();
     };
