@@ -124,7 +124,7 @@ void check_input(const Request& r, const Handle* handle)
     if (r.factorizes() || iterates || (r.analyses() && matches(r))) check_array(r.a, "a");
     check_vectors(r);
     refuse_if(!r.takes_steps(), 20, no_such_phase, "*** wrong controlstep parameter ido %d", r.phase);
-    refuse_if(!r.analyses() && !stored, 100000, "call phase 11 or 12 first. If the matrix is diagonal, pass ia, ja and a to this phase instead",
+    refuse_if(!r.analyses() && !stored && r.iparm(Parameter::iterative_solver) != 1, 100000, "call phase 11 or 12 first. If the matrix is diagonal, pass ia, ja and a to this phase instead",
               "[VEXTRAL] *** error vextral: clean impossible (ido?)", r.phase);
 }
 
