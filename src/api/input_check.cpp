@@ -119,7 +119,8 @@ void check_input(const Request& r, const Handle* handle)
     if (r.factorizes() || iterates || (r.analyses() && matches(r))) check_array(r.a, "a");
     check_vectors(r);
     refuse_if(!r.takes_steps(), 20, no_such_phase, "*** wrong controlstep parameter ido %d", r.phase);
-    refuse_if(!r.analyses() && !stored, 100000, "call phase 11 or 12 first. If the matrix is diagonal, pass ia, ja and a to this phase instead",
+    const bool needs_analysis = !r.analyses() && r.iparm(Parameter::iterative_solver) != 1;
+    refuse_if(needs_analysis && !stored, 100000, "call phase 11 or 12 first. If the matrix is diagonal, pass ia, ja and a to this phase instead",
               "[VEXTRAL] *** error vextral: clean impossible (ido?)", r.phase);
 }
 

@@ -6,7 +6,9 @@
 #include <vector>
 
 #include "api/handle.h"
+#include "api/input_check.h"
 #include "api/options.h"
+#include "api/report.h"
 #include "base/error.h"
 #include "base/log.h"
 #include "krylov/adaptive_solver.h"
@@ -66,12 +68,11 @@ zema_pars rules_of(const Request& r)
     return rules;
 }
 
-/// Refuses what takes a whole factor, rather than do something else.
+/// Refuses what takes a whole factor, rather than do something else, and right-hand sides that no step brings nearer.
 void check_wishes(const Request& r)
 {
     const bool own = r.iparm(Parameter::own_values) == 1;
     const struct { bool wanted; const char* what; } refused[] = {
-        {!r.takes_steps(), "this phase"},
         {is_whole(r.type) && r.solves() && r.iparm(Parameter::transposed) > 0, "solves with the transposed matrix, iparm(12)"},
         {r.solves() && r.iparm(Parameter::solve_step) != 0, "single steps of a solve, iparm(26)"},
         {own && r.iparm(Parameter::partial_solve) == 2, "vectors for some equations alone, iparm(31) = 2"},
@@ -79,6 +80,8 @@ void check_wishes(const Request& r)
     };
     for (const auto& [wanted, what] : refused)
         if (wanted) throw Failure(ErrorClass::input, 0, std::string("the iterative solver does not have ") + what);
+    const std::string fault = r.solves() ? fault_of_right_sides(r) : "";
+    if (!fault.empty()) throw Failure(ErrorClass::numerical, ErrorNumber::right_sides, fault);
 }
 
 } // namespace
@@ -87,7 +90,10 @@ int iterate(const Request& r)
 {
     if (r.phase == -1 || r.analyses()) release(r.pt);
     const bool releases = r.phase == 0 || r.phase == -1;
-    if (!releases) check_wishes(r);
+    if (!releases) {
+        check_input(r, nullptr);
+        check_wishes(r);
+    }
     if (r.phase != 33) release_factor(r.pt, r.number);      // else the direct solver would go on with an earlier matrix
     if (releases) return 0;
     const log::Level level(r.messages > 0 ? 2 : 0);

@@ -132,6 +132,7 @@ void check(const zema_pars& rules, const IterativeCall& call)
 {
     const bool symmetric = call.type == 2 || call.type == -2 || call.type == 6;
     refuse_if(!symmetric && !(is_whole(call.type) && !call.is_complex), "The iterative solver does not know this type of matrix.");
+    refuse_if(!(rules.tol >= 0), "The residual that is wanted is negative, or no number.");
     refuse_if(call.n < 1 || !call.ia || !call.ja || !call.a, "The iterative solver needs a matrix.");
     try {
         check_pattern(matrix_of(call).rows, symmetric);

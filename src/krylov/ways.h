@@ -50,6 +50,8 @@ public:
     void has_prepared(Prospect& way);
     /// It has failed. False: there is no other, and it stays.
     bool drop(Way way);
+    /// All others have failed. False: so has this one, and they stay.
+    bool leave_to(Way way);
     /// What is prepared goes, but for the diagonal, which takes no room, and this one.
     void make_room(Way kept);
     /// Another solution is sought. This way has led to the last one.

@@ -45,7 +45,7 @@ public:
         if (!result.solved) return;
         const IterativeCall own = call();
         Product plain(matrix_of(own), false, own.threads), transposed(matrix_of(own), true, own.threads);
-        const CallersSystem<T> A(matrix_of(own), plain, transposed);
+        const CallersSystem<T> A(matrix_of(own), plain, transposed, rules.tol);
         T* const x = reinterpret_cast<T*>(caller_.x);
         result.residual = 0;
         for (int k = 0; k < caller_.columns; ++k) {
