@@ -108,7 +108,7 @@ constexpr IntegerRow integers[] = {
 };
 
 constexpr RealRow reals[] = {
-    {RealParameter::iterations, iteration, "most iterations; 300 sets no limit where everything else is left to the library, too", 300},
+    {RealParameter::iterations, iteration, "most iterations, whatever methods take them; 300 sets no limit where everything else is left to the library, too", 300},
     {RealParameter::tolerance, iteration, "the residual that is wanted, in relation to b", 1e-6f},
     {RealParameter::coarsest_size, iteration,
      "size up to which the coarsest matrix is solved directly; from 5000 on, larger ones with a small factor, too", 5000},
