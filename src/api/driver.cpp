@@ -89,7 +89,6 @@ void Call::run()
     if (r_.phase == 0) return release_factor();
     if (r_.phase == -1 || r_.analyses()) release_all();
     if (r_.phase == -1) return;
-    if (r_.analyses() && r_.iparm(Parameter::own_values) == 0) write_automatic_defaults(r_.type, r_.iparm);
     const bool solves_alone = r_.phase == 33;
     std::unique_lock<std::mutex> lock;
     if (handle_) lock = std::unique_lock<std::mutex>(handle_->mutex);
@@ -132,7 +131,7 @@ void Call::release_factor()
     if (!handle_) return;
     if (r_.number < 1 || r_.number > handle_->room)
         throw Failure(ErrorClass::input, ErrorNumber::released_number, "wrong matrix number, clean " + std::to_string(r_.number));
-    if (handle_->slots.erase(r_.number) > 0) released_ = r_.number;
+    if (vx::release_factor(r_.pt, r_.number)) released_ = r_.number;
     out_.memory = Outputs::Memory();
 }
 
@@ -163,10 +162,10 @@ void Call::factorize()
 /// Forgets what was known of an earlier factor. One that others still solve with stays theirs.
 void Call::clear_slot()
 {
-    slot_->determinant.reset();
-    slot_->bounds.reset();
-    slot_->solves = 0;
-    if (!slot_->factor || is_shared(slot_->factor)) slot_->factor = std::make_shared<Factor>();
+    std::shared_ptr<Factor> factor = std::move(slot_->factor);
+    if (!factor || is_shared(factor)) factor = std::make_shared<Factor>();
+    *slot_ = Slot();
+    slot_->factor = std::move(factor);
     out_.refinement_steps = out_.iteration = 0;
     out_.perturbed = out_.positive = out_.negative = 0;        // a failure leaves no earlier counts
     out_.residual = 0;
@@ -463,11 +462,13 @@ int run(const Request& request) noexcept
     if (needs_team && has_lost_threads() && on_deputy([&] { error = run(request); })) return error;
     return guarded(request, [&] {
         Request r = request;
+        const bool iterates = r.iparm(Parameter::iterative_solver) == 1;
+        if (r.analyses() && !iterates && r.iparm(Parameter::own_values) == 0) write_automatic_defaults(r.type, r.iparm);
         if (needs_no_factor(r)) return solve_without_factor(r);
         if (r.phase == -22) return invert(r);
         const bool dumps = asks_for_dumps();
         if (dumps && r.phase / 10 != 0) dump_matrix(r);
-        return r.iparm(Parameter::iterative_solver) == 1 ? iterate(r) : carry_out(r, dumps);
+        return iterates ? iterate(r) : carry_out(r, dumps);
     });
 }
 

@@ -66,6 +66,15 @@ inline Handle* handle_of(const std::uintptr_t* pt)
     return handle && handle->analysis ? handle : nullptr;
 }
 
+/// Releases the factor of a matrix number, if there is one: another matrix takes its place. Returns whether there was.
+inline bool release_factor(const std::uintptr_t* pt, int number)
+{
+    Handle* const handle = any_handle(pt);
+    if (!handle) return false;
+    const std::lock_guard lock(handle->mutex);
+    return handle->slots.erase(number) > 0;
+}
+
 /// Releases everything; the handle is fresh again.
 inline void release(std::uintptr_t* pt)
 {

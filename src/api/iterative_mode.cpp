@@ -89,9 +89,13 @@ void check_wishes(const Request& r)
 int iterate(const Request& r)
 {
     if (r.phase == -1 || r.analyses()) release(r.pt);
-    if (r.phase == 0 || r.phase == -1) return 0;
-    check_input(r, nullptr);
-    check_wishes(r);
+    const bool releases = r.phase == 0 || r.phase == -1;
+    if (!releases) {
+        check_input(r, nullptr);
+        check_wishes(r);
+    }
+    if (r.phase != 33) release_factor(r.pt, r.number);      // else the direct solver would go on with an earlier matrix
+    if (releases) return 0;
     const log::Level level(r.messages > 0 ? 2 : 0);
 
     // Copies of a handle share the solver until one of them prepares it anew.

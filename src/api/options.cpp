@@ -203,6 +203,15 @@ void write_automatic_defaults(int type, Iparm iparm)
 
 Plan plan_of(const Request& request)
 {
+    if (request.was_diagonal) {                         // what this call passes comes too late for the analysis
+        Request usual = request;
+        std::array<int, 64> defaults;
+        usual.iparm = {defaults.data()};
+        usual.iparm(P::threads) = request.iparm(P::threads);
+        usual.was_diagonal = false;
+        write_defaults(usual.type, false, usual.iparm, {});
+        return plan_of(usual);
+    }
     const auto& iparm = request.iparm;
     Plan plan;
     plan.type = plan.given_type = MatrixType(request.type);
