@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <iterator>
 #include <vector>
 
@@ -53,9 +54,9 @@ public:
     double worth() const { return worth_; }
     void has_prepared(Prospect& way);
     /// It has failed. False: there is no other, and it stays.
-    bool drop(Way way);
+    bool drop(Way way) { return fail([=](const Prospect& p) { return p.way == way; }); }
     /// All others have failed. False: so has this one, and they stay.
-    bool leave_to(Way way);
+    bool leave_to(Way way) { return fail([=](const Prospect& p) { return p.way != way; }); }
     /// What is prepared goes, but for the diagonal, which takes no room, and this one.
     void make_room(Way kept);
     /// Another solution is sought. This way has led to the last one.
@@ -64,6 +65,12 @@ public:
     void renew(bool keeps);
 
 private:
+    template <class Fails> bool fail(Fails fails)
+    {
+        const bool has_other = std::ranges::any_of(prospects_, [&](const Prospect& p) { return !p.has_failed && !fails(p); });
+        for (Prospect& p : prospects_) p.has_failed |= has_other && fails(p);
+        return has_other;
+    }
     double difficulty() const;
     double spent() const;
     double steps(const Prospect& way) const;
