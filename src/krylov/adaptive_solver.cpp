@@ -11,7 +11,6 @@
 #include "base/threads.h"
 #include "krylov/progress.h"
 #include "krylov/within_reach.h"
-#include "solve/correct.h"
 #include "sparse/values.h"
 
 namespace vx {
@@ -352,7 +351,8 @@ bool AdaptiveSolver::solve_one(const zema_pars& rules, const IterativeCall& call
             return false;
         }
         Attempt<T>& attempt = attempts.try_emplace(way.way, prepared_[way.way], rules_for(way.way, rules, call, is_definite_), call, A, b, x).first->second;
-        const int most = way.is_old ? rules.maxiter / 2 : rules.maxiter;        // what is made anew needs steps, too
+        const bool is_too_old = way.is_old && way.expected > 2. * rules.maxiter;      // what is made anew needs steps, too
+        const int most = is_too_old ? rules.maxiter / 2 : rules.maxiter;
         const bool goes_on = attempt.step(most - steps);
         steps += attempt.done() - way.done;
         way.done = attempt.done();
@@ -409,17 +409,9 @@ void AdaptiveSolver::solve_directly(const zema_pars& rules, const IterativeCall&
         const std::span<const T> b = right_side<T>(call, k);
         const std::span<T> x = solution<T>(call, k);
         found[k].residual = A.residual(x, b, &found[k].backward);
-        if (!is_complete<T>(A, rules.tol, b, x, found[k])) {
-            std::vector<T> trial(x.begin(), x.end());
-            const auto solve_rest = [&](T* change) { solve(A.difference(trial, b).data(), change, 1); };
-            const auto look_at = [&](T*, double* distance) {
-                const Column now = look_at_correction<T>(A, rules.tol, b, trial);
-                *distance = is_complete<T>(A, rules.tol, b, trial, now) ? 0 : now.residual;
-                if (*distance < found[k].residual) found[k] = now;
-            };
-            double least = found[k].residual;
-            int rounds = most_corrections;
-            correct<T>(x, trial, {&least, 1}, solve_rest, look_at, [&](const auto& before, const auto& now) { return now[0] > 0 && now[0] < before[0] && --rounds > 0; });
+        for (int round = 0; round < most_corrections && !is_complete<T>(A, rules.tol, b, x, found[k]); ++round) {
+            std::vector<T> change(x.size());
+            if (!solve(A.difference(x, b).data(), change.data(), 1) || !add_correction<T>(A, rules.tol, b, x, change, found[k])) break;
         }
         return found[k].residual <= rules.tol && found[k].backward <= precise;
     };
