@@ -253,19 +253,28 @@ TEST(LeastSquares, SolutionsHaveNoSlopeLeft)
         SCOPED_TRACE(&c - cases);
         const Lsqr records;
         records.param->damp = c.damp;
-        records.output->var = vec_new_zero(1, 0);
+        vec* const variances = records.output->var = vec_new_zero(1, 0);
         const Vector b = vector(random_values(c.transposed ? c.A->n : c.A->m, 1)), x = vector(Values(c.transposed ? c.A->m : c.A->n, NAN));
         lsqr(c.A, c.transposed, x.get(), b.get(), records.param, records.output);
         EXPECT_LT(slope(c.A, c.transposed, x.get(), b.get(), c.damp), 1e-10);
         EXPECT_TRUE(records.output->istop >= 1 && records.output->istop <= 5) << records.output->istop;
-        EXPECT_EQ(records.output->var->n, x->n);
+        EXPECT_EQ(records.output->var, variances);
+        EXPECT_EQ(variances->n, x->n);
         EXPECT_NEAR(records.output->xnorm, vec_euclid_norm(x.get()), 1e-8);
 
-        const Vector tiny(vec_copy_scaled(nullptr, b.get(), 0x1p-700)), small(vec_copy(nullptr, x.get()));
-        lsqr(c.A, c.transposed, small.get(), tiny.get(), records.param, records.output);
-        EXPECT_NEAR(records.output->xnorm * 0x1p700, vec_euclid_norm(x.get()), 1e-8);
-        vec_scale(small.get(), 0x1p700);
-        EXPECT_TRUE(vec_equal_up_to(small.get(), x.get(), 1e-10)) << "b without squares";
+        for (const auto& [of_A, of_b] : {std::pair{1., 0x1p-700}, {0x1p-600, 1.}, {0x1p600, 1.}}) {
+            const Matrix scaled(smat_copy(c.A));
+            smat_scale_scalar(scaled.get(), of_A);
+            records.param->damp = c.damp * of_A;
+            const Vector right(vec_copy_scaled(nullptr, b.get(), of_b)), y(vec_copy(nullptr, x.get()));
+            lsqr(scaled.get(), c.transposed, y.get(), right.get(), records.param, records.output);
+            EXPECT_NEAR(records.output->xnorm * (of_A / of_b), vec_euclid_norm(x.get()), 1e-8);
+            vec_scale(y.get(), of_A / of_b);
+            EXPECT_TRUE(vec_equal_up_to(y.get(), x.get(), 1e-10)) << "without squares: " << of_A << " A, " << of_b << " b";
+        }
+        records.param->itnlim = 0;
+        lsqr(c.A, c.transposed, x.get(), b.get(), records.param, records.output);
+        EXPECT_EQ(records.output->istop, 7u) << "no steps";
 
         vec_clear(b.get());
         lsqr(c.A, c.transposed, x.get(), b.get(), records.param, records.output);

@@ -238,6 +238,30 @@ TEST_F(BlockSystems, ConstraintsAreEliminated)
         }
 }
 
+/// A single row of H has nothing beside its diagonal entry, which may be zero. Both of the last constraint's variables can be that row.
+TEST_F(BlockSystems, ASingleDenseRowStandsAnywhere)
+{
+    for (const int place : {0, 1, 2})
+        for (const double corner : {0, 2}) {
+            SCOPED_TRACE(std::to_string(place) + ", " + std::to_string(corner));
+            std::vector<Entry> entries;
+            std::vector<double> b(5), x(5);
+            const auto add = [&](int i, int j, double value) {
+                entries.push_back({i, j, value});
+                if (i != j) entries.push_back({j, i, value});
+                b[i] += value;
+                if (i != j) b[j] += value;
+            };
+            for (int k = 0; k < 3; ++k) {
+                const int i = (place + k) % 3;
+                add(i, i, k == 0 ? corner : k);
+                add(i, k == 1 ? 3 : 4, 3 - k);
+            }
+            EXPECT_EQ(call(xxrudoxxhypervorlinbounds_, 13, from_entries(-2, 5, entries), b, x, 1), 1);
+            for (const double value : x) EXPECT_NEAR(value, 1, 1e-12);
+        }
+}
+
 TEST_F(BlockSystems, OtherMatricesAreNotEliminated)
 {
     const struct { const char* output; Elimination system; int dense = 4; } cases[] = {

@@ -12,6 +12,11 @@
 #include "support/solver.h"
 #include "vextral.h"
 
+extern "C" {
+const char* preconditioners[] = {"none of the library's"};       // which has a table with this name
+void* precon_new_by_name(const char* name);
+}
+
 namespace vx::test {
 namespace {
 
@@ -83,6 +88,13 @@ TEST(Callers, LeaveOutArrays)
             if (c.missing) EXPECT_NE(errors.find(std::string("Input check: ") + c.missing + " is missing\n"), std::string::npos) << errors;
             else EXPECT_LT(residual(p, c.in_b ? b : x, right), 1e-12);
         }
+}
+
+TEST(Callers, HaveVariablesWithNamesOfTheLibrary)
+{
+    void* const made = precon_new_by_name("ICHOL");
+    EXPECT_TRUE(made) << preconditioners[0];
+    std::free(made);
 }
 
 TEST(Callers, SolveBeforeAnythingIsFactorized)

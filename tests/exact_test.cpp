@@ -20,6 +20,20 @@ double mismatch(const Matrix& A, const Vector& x, const Vector& b)
     return vec_euclid_norm(r.get());
 }
 
+TEST_F(Exact, ContradictionsHaveNoSolution)
+{
+    const Matrix ones = matrix(0, 3, {0, 3, 6, 9}, {0, 1, 2, 0, 1, 2, 0, 1, 2}, Values(9, 1)), zeros = matrix(0, 2, {0, 1, 2}, {0, 1}, {0, 0});
+    const Vector x = vector(Values(3)), fits = vector({2, 2, 2}), contradicts = vector({1, -2, 5});
+    const Factorization obj(direct_factorize(ones.get()));
+    ASSERT_TRUE(obj);
+    for (int k = 0; k < 2; ++k) {
+        EXPECT_NE(direct_solve(obj.get(), x.get(), contradicts.get()), 0);
+        EXPECT_EQ(direct_solve(obj.get(), x.get(), fits.get()), 0);
+        EXPECT_LT(mismatch(ones, x, fits), 1e-12);
+    }
+    EXPECT_EQ(precon_setup(Preconditioner(precon_new_by_name("LU")).get(), zeros.get()), 0);
+}
+
 TEST_F(Exact, ControlStringsSetParameters)
 {
     const std::string invalid = "WARNING: Invalid IPARM string.  Expected ";

@@ -44,10 +44,11 @@ TEST(Growth, DoublesWhereEveryEntryIsMinusOne)
     EXPECT_EQ(std::vector<int>(counts->p, counts->p + n), (std::vector<int>{1, 1, 2, 3, 4, 5, 6, 7, 8, 9}));
 
     // Columns that are still to be divided by a pivot, with rows set aside
-    for (unsigned k = 0; k < n; ++k)
-        EXPECT_EQ(
-            condest_L_k_delayed(rows.data(), column(n, k, k % 2 ? 4 : -0.5).data(), n, z.get(), counts.get(), k, nullptr, 0),
-            1 << k);
+    for (const unsigned shift : {0, 3}) {
+        std::fill_n(z->v, 2 * n, NAN);
+        for (unsigned k = 0; k < n; ++k)
+            EXPECT_EQ(condest_L_k_delayed(rows.data(), column(n, k, k % 2 ? 4 : -0.5).data(), n, z.get(), counts.get(), k, nullptr, shift), 1 << k);
+    }
 
     // Here z gathers moduli, except from the first column.
     for (unsigned k = 0; k < n; ++k) {
@@ -84,9 +85,10 @@ TEST(Growth, StepsCanBeTakenBack)
         expect_restored();
         if (!delayed) continue;
         Values singular = second;
-        singular[2] = 0;
+        singular[0] = singular[2] = 0;
         EXPECT_EQ(step(singular, 2), infinity);
         expect_restored();
+        EXPECT_EQ(step(singular, 0), infinity);
     }
 }
 
@@ -94,11 +96,12 @@ TEST(Growth, StepsCanBeTakenBack)
 /// side of 1 and -1.
 template <class T> void expect_solution(unsigned strategy)
 {
-    constexpr unsigned n = 9, parts = sizeof(T) / sizeof(double);
+    constexpr unsigned n = 9, shift = 2, parts = sizeof(T) / sizeof(double);
     constexpr bool is_complex = parts == 2;
     const Indices rows = all_rows(n);
     const auto at = [](Values& x, unsigned k) -> T& { return reinterpret_cast<T*>(x.data())[k]; };
-    const Vector z(vec_new_zero(n, is_complex));
+    const Vector z = vector(Values(2 * n * parts, NAN), is_complex);
+    z->n = n;
     const Permutation counts = permutation(std::vector<int>(n));
     std::vector<T> y(n), b(n);
     const auto use = [&](unsigned k, Values& l, T y_k) {    // b := b + l y_k
@@ -119,17 +122,17 @@ template <class T> void expect_solution(unsigned strategy)
         double* const multiplier[] = {reinterpret_cast<double*>(x), reinterpret_cast<double*>(x + 1)};
         double step[2] = {-1, -1};
         if (width == 1) {
-            EXPECT_GE(cond_Lk11_delayed_est(rows.data(), c.data(), n, strategy, z.get(), counts.get(), k, multiplier[0], 0, step,
+            EXPECT_GE(cond_Lk11_delayed_est(rows.data(), c.data(), n, strategy, z.get(), counts.get(), k, multiplier[0], shift, step,
                                             is_complex, 1e9), strategy == 3 ? 1 : 0);
-            cond_Lk11_delayed_commit(rows.data(), c.data(), n, z.get(), counts.get(), k, multiplier[0], 0, is_complex);
+            cond_Lk11_delayed_commit(rows.data(), c.data(), n, z.get(), counts.get(), k, multiplier[0], shift, is_complex);
             use(k, l, x[0] * d);
         } else {
             at(c, k + 1) = f;
             at(e, k + 1) = g;
             cond_Lk22_delayed_est(rows.data(), c.data(), e.data(), n, strategy, z.get(), counts.get(), k, multiplier[0],
-                                  multiplier[1], 0, step, step + 1, is_complex, 1e9);
+                                  multiplier[1], shift, step, step + 1, is_complex, 1e9);
             cond_Lk22_delayed_commit(rows.data(), c.data(), e.data(), n, z.get(), counts.get(), k, multiplier[0], multiplier[1],
-                                     0, is_complex);
+                                     shift, is_complex);
             use(k, l, x[0] * d + x[1] * f);
             use(k + 1, m, x[0] * f + x[1] * g);
         }

@@ -94,6 +94,14 @@ TEST(IncompleteLu, WithoutFillKeepsToThePlacesOfTheMatrix)
     }
 }
 
+TEST(IncompleteLu, PivotsThatVanishStayWhatTheMatrixHas)
+{
+    const Matrix A = grid(2, 1, false);             // the second one is 1 - 1
+    const Preconditioner M(precon_ilu0_create());
+    ASSERT_EQ(precon_setup(M.get(), A.get()), 1);
+    EXPECT_EQ(values(Vector(precon_solve(nullptr, M.get(), vector(Values(4, 1)).get()))), (Values{-5, -3, -3, -5}));
+}
+
 TEST(IncompleteLu, BringsLargeEntriesToTheDiagonal)
 {
     const Matrix A = matrix(0, 2, {0, 1, 2}, {1, 0}, {1e6, 1e-6});          // it has no diagonal at all

@@ -273,6 +273,33 @@ TEST(Methods, SolveWithMatricesOfAnySize)
     }
 }
 
+TEST(Methods, TakeNoMoreStepsThanTheyMayAndSayHowFarTheyCame)
+{
+    const auto A = grid<double>(12, 4.5);
+    for (const int exponent : {-560, -120, 0, 560}) {                           // of 2: the size of the equations
+        smat matrix = A.record;
+        std::vector<double> values(A.a), b = waves<double>(A.n()), right(b);
+        for (std::vector<double>* numbers : {&values, &right})
+            for (double& v : *numbers) v = std::ldexp(v, exponent);
+        matrix.a = values.data();
+        for (const solver_method_entry& row : methods)
+            for (const unsigned most : {0u, 1u, 5u, UINT_MAX}) {
+                if (row.method == solve_qmrpack) continue;
+                SCOPED_TRACE(std::string(row.name) + ", at most " + std::to_string(most) + " steps, 2^" + std::to_string(exponent));
+                std::vector<double> x(A.n());
+                vec xr = record(x), br = record(right);
+                solver* const s = solver_new(row.name);
+                solver_set_maxiter(s, most);
+                solver_solve(s, &matrix, &xr, &br);
+                EXPECT_LE(s->iterations, std::max(most, 1u));
+                const double reached = residual(A, x, b), size = row.method == solve_pcg2 ? vec_euclid_norm(&br) : 1;
+                EXPECT_NEAR(s->residual / size, reached, 1e-3 * reached + 1e-12);
+                if (most == UINT_MAX && row.method != solve_gs && row.method != solve_pcg2) { EXPECT_LT(reached, 1e-7); }   // these have own rules
+                solver_free(s);
+            }
+    }
+}
+
 TEST(Methods, TellWhenNoNumbersCanHoldTheSolution)
 {
     for (const int exponent : {-600, 600}) {
@@ -305,12 +332,12 @@ TEST(Methods, StopAtAbsoluteResidualsOfAnySize)
 {
     const auto A = grid<double>(12, 4.5);
     smat matrix = A.record;
-    for (const double size : {0x1p-600, 1., 0x1p600}) {
+    for (const double size : {0x1p-600, 1., 0x1p130, 0x1p600}) {
         std::vector<double> x(A.n()), b = waves<double>(A.n());
         for (double& v : b) v *= size;
         vec xr = record(x), br = record(b);
         constexpr unsigned absolute = 1;
-        solve_pcg_param(&matrix, &xr, nullptr, &br, nullptr, 100, 100, absolute, nullptr, 1e-8 * size);
+        solve_pcg_param(&matrix, &xr, nullptr, &br, nullptr, 100, 5, absolute, nullptr, 1e-8 * size);
         for (std::vector<double>* v : {&x, &b})
             for (double& value : *v) value /= size;
         EXPECT_LT(residual(A, x, b), 1e-8) << size;

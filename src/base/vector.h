@@ -102,9 +102,6 @@ template <class T> double square_norm(std::int64_t n, const T* x)
     return sum(n, [=](std::int64_t i) { return std::norm(x[i]); });
 }
 
-template <class T> double norm(std::span<const T> x) { return std::sqrt(square_norm(std::int64_t(x.size()), x.data())); }
-template <class T> double norm(const std::vector<T>& x) { return norm(std::span<const T>(x)); }
-
 inline double conjugate(double x) { return x; }
 inline Complex conjugate(Complex x) { return std::conj(x); }
 
@@ -123,5 +120,22 @@ template <class Squares, class Largest> double root_of_squares(Squares&& squares
     const double unit = std::ldexp(1, std::ilogb(size));
     return unit * std::sqrt(squares(unit));
 }
+
+template <class T> double largest(std::span<const T> x)
+{
+    double result = 0;
+    for (const T value : x) result = std::max(result, std::abs(value));
+    return result;
+}
+template <class T> double largest(const std::vector<T>& x) { return largest(std::span<const T>(x)); }
+
+template <class T> double norm(std::span<const T> x)
+{
+    const auto squares = [x, n = std::int64_t(x.size())](double unit) {
+        return unit == 1 ? square_norm(n, x.data()) : sum(n, [=](std::int64_t i) { return std::norm(x[i] / unit); });
+    };
+    return root_of_squares(squares, [x] { return largest(x); });
+}
+template <class T> double norm(const std::vector<T>& x) { return norm(std::span<const T>(x)); }
 
 } // namespace vx

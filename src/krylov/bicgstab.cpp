@@ -93,7 +93,7 @@ private:
             r_[k] -= omega * t_[k];                                     // r = r - ω t
             return r0_[k] * r_[k];
         });
-        if (!optimiser() && progress_.gives_up(progress_.last())) return stagnated;
+        if (!optimiser() && progress_.gives_up()) return stagnated;
         log::status("[BICGSTAB step %3d,  rel.res.: %.3e,  rate: %2.3f]", k_, progress_.last(), progress_.last() / progress_.best());
         return going_on;
     }

@@ -131,7 +131,7 @@ private:
             if (status == beginning_anew) descent_.begin(progress_.rest());
         }
         if (options_.best) descent_.finish();
-        if (progress_.gives_up(length)) return stagnated;
+        if (progress_.gives_up()) return stagnated;
         log::status("[PCG step %3d,  rel.res.: %.3e,  rate: %2.3f]", k_, progress_.last(), progress_.rate());
         return going_on;
     }

@@ -71,6 +71,7 @@ private:
         for (int e = turned.start[k]; e < turned.start[k + 1]; ++e)
             if (const int j = turned.column[e]; j > k) touch(j, in_lower), sum_[j].lower += turned.value[e];
         if (rules_.pattern_only && std::abs(sum_[k].upper) < 1e-20) sum_[k].upper = 1;
+        diagonal_ = sum_[k].upper;
         if (!owed_.empty()) sum_[k].upper += owed_[k];
         for (int i = std::exchange(link_[k], -1), following; i != -1; i = following) {
             following = link_[i];
@@ -153,9 +154,11 @@ private:
     {
         gather(k, A, turned);
         choose(sum_[k].upper);
+        constexpr double rounding = 1e-14;
         double pivot = sum_[k].upper;
-        if (!(std::abs(pivot) >= rules_.least_pivot) || pivot == 0) {
-            pivot = std::copysign(std::max(rules_.least_pivot, std::numeric_limits<double>::min()), pivot > 0 ? 1.0 : -1.0);
+        const double least = rules_.pattern_only ? rounding * std::abs(diagonal_) : rules_.least_pivot;
+        if (!(std::abs(pivot) >= least) || pivot == 0) {
+            pivot = rules_.pattern_only ? diagonal_ : std::copysign(std::max(least, std::numeric_limits<double>::min()), pivot > 0 ? 1.0 : -1.0);
             if (f_.replaced++ == 0) f_.first_replaced = k;
         }
         if (!std::isfinite(pivot)) throw factor_too_large();
@@ -192,6 +195,7 @@ private:
     LargeVector<unsigned char> used_;
     LargeVector<int> place_;
     int count_ = 0;
+    double diagonal_ = 0;                       // of the matrix, in the current row
     LargeVector<double> owed_;                  // by row, what its diagonal gets for what finished columns dropped
     std::vector<int> kept_;
     bool fits_ = true;
@@ -388,6 +392,7 @@ WithoutFill::WithoutFill(precon&, const smat& A)
     const double start = wall_seconds();
     log::status("Setting up ILU(0)...");
     factor_ = CroutFactor(copy(vx::entries<double>(A)), {.pattern_only = true});
+    if (factor_.replaced > 0) log::warning("%d pivots have vanished, the first one in row %d.", factor_.replaced, factor_.first_replaced);
     log::status("ILU(0) took %f secs.", wall_seconds() - start);
 }
 

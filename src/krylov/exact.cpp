@@ -85,7 +85,7 @@ template <class T> bool ExactFactor<T>::explodes()
     for (int i = 0; i < n; ++i) b[i] = i % 3 - 1.5;
     double scale = 0;                                       // of the matrix
     for (const T value : A_.value) scale = std::max(scale, std::abs(value));
-    return !solve(b.data(), x.data()) || !(norm(x) / norm(b) * scale < bearable);
+    return scale == 0 || !solve(b.data(), x.data()) || !(norm(x) / norm(b) * scale < bearable);
 }
 
 template <class T> bool ExactFactor<T>::solve(const T* b, T* x, int columns, bool transposed)

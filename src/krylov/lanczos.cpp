@@ -122,7 +122,7 @@ bool is_symmetric(std::span<const double> v, std::span<const double> u, std::spa
 {
     const auto n = std::int64_t(v.size());
     const double s = square_norm(n, u.data()), t = dot(n, v.data(), w.data());
-    return !(std::abs(s - t) > (s + eps) * 6.055776481222015e-06);
+    return !(std::abs(s - t) > s * 6.055776481222015e-06);
 }
 
 /// √(r·M⁻¹ r), which both methods bring down
@@ -162,7 +162,7 @@ End improve_by_symmlq(const Operator<double>& A, precon* M, const Options& optio
     }
 
     double alpha = lanczos.alpha, beta = lanczos.beta(), gbar = alpha, dbar = beta, rhs1 = first, rhs2 = 0;
-    double square = alpha * alpha + beta * beta, y_square = 0, product = 1, largest = std::abs(alpha) + eps, smallest = largest;
+    double square = alpha * alpha + beta * beta, y_square = 0, product = 1, largest = std::abs(alpha) + eps * std::sqrt(square), smallest = largest;
     double printed = 0;
     for (const int start = steps;; ++steps) {
         e.A_norm = std::sqrt(square);

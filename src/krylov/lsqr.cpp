@@ -24,7 +24,7 @@ template <class Visit> void each_in_part(const Entries<double>& A, const rs_info
 /// x := x / |x|, if that is possible. Returns |x|.
 double normalize(std::vector<double>& x)
 {
-    const double length = std::sqrt(square_norm(std::int64_t(x.size()), x.data()));
+    const double length = norm(x);
     if (length > 0)
         for (double& value : x) value /= length;
     return length;
@@ -153,16 +153,18 @@ void multiply_part_transposed(const Entries<double>& A, const rs_info& part, std
 }
 
 Rectangle::Rectangle(const Entries<double>& A, bool transposed)
-    : multiply([A](std::span<const double> x, std::span<double> y, double beta) { vx::multiply(A, x, y, 1, beta); }),
-      multiply_transposed([A](std::span<const double> x, std::span<double> y, double beta) { vx::multiply_transposed(A, x, y, 1, beta); })
+    : unit(unit_of(A.rows.entries(), A.values)),
+      multiply([A, by = 1 / unit](std::span<const double> x, std::span<double> y, double beta) { vx::multiply(A, x, y, by, beta); }),
+      multiply_transposed([A, by = 1 / unit](std::span<const double> x, std::span<double> y, double beta) { vx::multiply_transposed(A, x, y, by, beta); })
 {
     if (transposed) std::swap(multiply, multiply_transposed);
 }
 
 Rectangle::Rectangle(const Entries<double>& A, const rs_info& part, bool transposed)
-    : multiply([=, &part](std::span<const double> x, std::span<double> y, double beta) { multiply_part(A, part, x, y, 1, beta); }),
-      multiply_transposed([=, &part](std::span<const double> x, std::span<double> y, double beta) {
-          multiply_part_transposed(A, part, x, y, 1, beta);
+    : unit(unit_of(A.rows.entries(), A.values)),
+      multiply([=, &part, by = 1 / unit](std::span<const double> x, std::span<double> y, double beta) { multiply_part(A, part, x, y, by, beta); }),
+      multiply_transposed([=, &part, by = 1 / unit](std::span<const double> x, std::span<double> y, double beta) {
+          multiply_part_transposed(A, part, x, y, by, beta);
       })
 {
     if (transposed) std::swap(multiply, multiply_transposed);
@@ -171,34 +173,38 @@ Rectangle::Rectangle(const Entries<double>& A, const rs_info& part, bool transpo
 void solve_lsqr(const Rectangle& A, std::span<double> x, std::span<const double> b, const lsqr_param_rec& parameters,
                 lsqr_output_rec& output, std::span<double> variances)
 {
-    if (const double unit = unit_of(b); unit != 1) {
-        std::vector<double> near_one(b.begin(), b.end());
-        for (double& value : near_one) value /= unit;
-        solve_lsqr(A, x, near_one, parameters, output, variances);
-        for (double& value : x) value *= unit;
-        if (output.itn > 0)
-            for (double* norm : {&output.r1norm, &output.r2norm, &output.arnorm, &output.xnorm}) *norm *= unit;
-        return;
-    }
+    const double of_b = unit_of(b), of_x = of_b / A.unit;
+    lsqr_param_rec rules = parameters;
+    rules.damp /= A.unit;
     output.istop = output.itn = 0;
     output.anorm = output.acond = output.xnorm = 0;
-    std::fill(x.begin(), x.end(), 0);
-    Bidiagonalization state{A, parameters, output, {b.begin(), b.end()}, std::vector<double>(x.size())};
+    std::ranges::fill(x, 0);
+    std::ranges::fill(variances, 0);
+    Bidiagonalization state{A, rules, output, {b.begin(), b.end()}, std::vector<double>(x.size())};
+    for (double& value : state.u) value /= of_b;
     if (!state.begin()) return;
-    if (parameters.print) {
+    if (rules.itnlim == 0) output.istop = 7;           // no steps left
+    if (rules.print) {
         std::printf("   Itn      x(1)       r1norm     r2norm  Compatible   LS      Norm A   Cond A \n");
         print_step(output, 0);
         std::printf("  %8.1e %8.1e \n", 1.0, state.alpha / state.beta);
     }
-    while (output.itn < parameters.itnlim && output.istop == 0) {
+    while (output.istop == 0) {
         ++output.itn;
         state.step(x, variances);
-        const Tests tests(state, parameters, output);
+        const Tests tests(state, rules, output);
         output.istop = tests.stop;
-        if (!parameters.print || !tests.worth_a_line(x.size(), output.itn, parameters)) continue;
+        if (!rules.print || !tests.worth_a_line(x.size(), output.itn, rules)) continue;
         print_step(output, x[0]);
         std::printf("  %8.1e %8.1e %8.1e %8.1e \n", tests.compatible, tests.least, output.anorm, output.acond);
     }
+    for (double& value : x) value *= of_x;
+    for (double& value : variances) value /= A.unit * A.unit;
+    output.r1norm *= of_b;
+    output.r2norm *= of_b;
+    output.arnorm *= of_b * A.unit;
+    output.anorm *= A.unit;
+    output.xnorm *= of_x;
 }
 
 } // namespace vx

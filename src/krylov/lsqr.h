@@ -16,7 +16,8 @@ struct Rectangle {
     /// A part of a whole matrix. The records must hold what they promise, and stay where they are.
     Rectangle(const Entries<double>& A, const rs_info& part, bool transposed = false);
 
-    Product multiply, multiply_transposed;          // y := A x + beta y; with beta = 0 nothing is read from y
+    double unit;                                    // of its entries, see unit_of()
+    Product multiply, multiply_transposed;          // y := A x / unit + beta y; with beta = 0 nothing is read from y
 };
 
 // With the rows and columns that part names: y := alpha A x + beta y.

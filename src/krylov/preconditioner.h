@@ -210,6 +210,19 @@ inline vec* new_vector_like(const vec& x)
     return made.release();
 }
 
+/// The first entries stay.
+inline void resize(vec& x, unsigned n)
+{
+    if (n > std::max(x.n, x.n_alloc)) {
+        const std::size_t parts = x.is_complex ? 2 : 1;
+        auto longer = allocated<double>(n * parts);
+        std::copy_n(x.v, x.n * parts, longer.get());
+        std::free(std::exchange(x.v, longer.release()));
+        x.n_alloc = n;
+    }
+    x.n = n;
+}
+
 inline void release_vector(vec* x)
 {
     if (x) std::free(x->v);

@@ -9,14 +9,6 @@
 
 namespace vx {
 
-template <class T> double largest(std::span<const T> x)
-{
-    double result = 0;
-    for (const T value : x) result = std::max(result, std::abs(value));
-    return result;
-}
-template <class T> double largest(const std::vector<T>& x) { return largest(std::span<const T>(x)); }
-
 /// A power of two near the largest value of b where this is so large or small that its square, times that of a matrix, is out of reach; else 1.
 template <class T> double unit_of(std::span<const T> b)
 {
@@ -112,11 +104,15 @@ public:
     {
         before_ = last_;
         last_ = relative(measure * unit_);
-        is_known_ = false;
         if (options_.history) options_.history->push_back(last_);
         return seems_small(measure);
     }
-    bool seems_small(double measure) const { return is_small(measure * unit_); }
+    /// The same for an x that was reached without a step.
+    bool seems_small(double measure)
+    {
+        is_known_ = false;
+        return is_small(measure * unit_);
+    }
 
     /// rest() := b - A x for this x. Tells whether that is small enough.
     bool is_solved(std::span<const T> x)
@@ -162,11 +158,11 @@ public:
     /// Whether the x that was judged as stagnated is at least better than the one where the method began.
     bool is_better() const { return is_better_; }
 
-    /// Remembers x when the measure is the smallest so far. True when that did not happen for too long.
-    bool gives_up(double measure)
+    /// Remembers x when its residual is the smallest so far. True when that did not happen for too long.
+    bool gives_up()
     {
-        if (measure < best_) {
-            best_ = measure;
+        if (last_ < best_) {
+            best_ = last_;
             idle_ = 0;
             keep();
         } else if (++idle_ > options_.patience) {

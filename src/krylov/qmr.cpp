@@ -119,7 +119,7 @@ private:
                 begin();
             }
         }
-        if (progress_.gives_up(length)) return stagnated;
+        if (progress_.gives_up()) return stagnated;
         log::status("[QMR step %3d,  rel.res.: %.3e,  rate: %2.3f]", k_, progress_.last(), progress_.rate());
         return going_on;
     }

@@ -278,7 +278,7 @@ Outcome solve_sqmr_as(const Operator<T>& A, std::span<T> x, std::span<const T> b
             if (status <= solved) return progress.end(k, status);
             if (status == beginning_anew) lanczos.begin_anew(progress.rest());
         }
-        if (form != SqmrForm::plain && progress.gives_up(lanczos.rest_norm)) return progress.end(k, stagnated);
+        if (form != SqmrForm::plain && progress.gives_up()) return progress.end(k, stagnated);
         const auto log = form == SqmrForm::plain ? log::status : log::iteration;
         log("[SQMR step %3d,  rel.res.: %.3e,  rate: %2.3f]", k, progress.last(), progress.rate());
     }

@@ -26,6 +26,8 @@ void OwnFactorization::factorize(const precon& M)
     factor_.reset(zema_vextral_analyse(record_.get(), M.direct_iparm, M.direct_dparm));
     if (!factor_ || zema_vextral_factorize(factor_.get(), record_.get(), M.direct_iparm, M.direct_dparm) != 0)
         throw Failure(ErrorClass::numerical, 0, "The matrix of the preconditioner can't be factorized.");
+    constexpr int refinement = 7, none = -99;               // methods get on with what replaced pivots make of x
+    state().iparm[refinement] = none;
 }
 
 void OwnFactorization::solve(const vec& x, vec& y, bool transposed) const

@@ -1,5 +1,6 @@
 // Saddle point systems with a diagonal, a dense and a square block, for Fortran callers.
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <memory>
@@ -8,6 +9,7 @@
 #include "api/export.h"
 #include "base/vector.h"
 #include "krylov/saddle.h"
+#include "order/matching.h"
 #include "sparse/adjacency.h"
 #include "sparse/algebra.h"
 #include "sparse/product.h"
@@ -49,6 +51,19 @@ int find_dense_rows(const Entries<double>& K, int end)
     return 0;
 }
 
+/// A single row of H looks like one of D, but its diagonal may be zero. Else any will do that a regular B can spare.
+int find_dense_row(const Entries<double>& K, int small)
+{
+    const std::vector<double> D = diagonal(K);
+    if (const auto zero = std::ranges::find(D, 0.) - D.begin(); zero <= small) return int(zero);
+    const Sparse<double> couplings = submatrix(K, 0, small + 1, small + 1, K.rows.n);
+    const Matching matching = find_matching(log_stored({MatrixType::real_general, couplings, couplings.value.data()}, small), std::vector<double>(small));
+    std::vector<bool> is_spare(small + 1, true);
+    for (const int row : matching.row_of)
+        if (row >= 0) is_spare[row] = false;
+    return int(std::ranges::find(is_spare, true) - is_spare.begin());
+}
+
 void prepare(Slot& slot, const System& system, bool finds_rows)
 {
     slot.elimination.reset();
@@ -56,7 +71,7 @@ void prepare(Slot& slot, const System& system, bool finds_rows)
     const int small = (system.n - system.dense) / 2;
     int first = small;
     if (finds_rows) {
-        first = find_dense_rows(K, small + system.dense);
+        first = system.dense == 1 ? find_dense_row(K, small) : find_dense_rows(K, small + system.dense);
         log::status("Size of submatrices is nD %d, n1 %d ", first, small);
         refuse_if(first > small, "Matrix H is not a dense matrix ... ");
     }

@@ -311,8 +311,10 @@ EXPORT void zema_vextral_factorize_2(direct_factorization* obj, vextral_bridge_s
 EXPORT int zema_vextral_solve(direct_factorization* obj, vec* x, vec* b)
 {
     return guarded(-1, [&] {
-        constexpr int refinement = 7, none = -99;
-        const int error = solve(obj, x, b, refinement, none);
+        require(obj && obj->state, "There is no factor.");
+        constexpr int replaced_pivots = 13, refinement = 7, none = -99;
+        const int* const iparm = bridge_of(*obj).iparm;
+        const int error = solve(obj, x, b, refinement, iparm[replaced_pivots] > 0 ? iparm[refinement] : none);
         if (error) log::error("VEXTRAL error in solution: %d", error);
         return error;
     });

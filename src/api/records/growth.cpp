@@ -35,6 +35,13 @@ template <class Column> void begin(const Column& column, std::span<double> z, do
     if (std::isfinite(factor)) for_rows_below(column, -1, [&](int j, double value) { z[j] = value * factor; });
 }
 
+/// Rows reach places behind the n entries of z when others were set aside.
+void clear(vec& z, perm& counts, unsigned shift, bool is_complex)
+{
+    std::fill_n(z.v, std::size_t(std::max(z.n, std::min(z.n + shift, z.n_alloc))) * (is_complex ? 2 : 1), 0.0);
+    std::fill_n(counts.p, counts.n, 0);
+}
+
 double grow_by_row(const smat& A, std::span<double> z, unsigned k)
 {
     const StoredColumn column{A, k};
@@ -84,10 +91,7 @@ double estimate(const unsigned* idx, const std::array<const double*, width>& col
 {
     const GrowthStrategy rule = GrowthStrategy(std::min(strategy, unsigned(GrowthStrategy::none)));
     if (rule != GrowthStrategy::bounded_rows && rule != GrowthStrategy::none) DEMAND(!step.is_complex, "is_complex == 0");
-    if (step.k == 0) {
-        std::fill_n(step.z->v, std::size_t(step.z->n) * (step.is_complex ? 2 : 1), 0.0);
-        std::fill_n(counts->p, counts->n, 0);
-    }
+    if (step.k == 0) clear(*step.z, *counts, step.shift, step.is_complex);
     return with_values(step.is_complex, [&]<class T>() {
         const T* const z = reinterpret_cast<const T*>(step.z->v) + step.shift;
         const GrowthEstimate<T, width> found = estimate_growth(columns<T, width>(idx, len, col), z, int(step.k), rule, kappa);
@@ -175,8 +179,9 @@ EXPORT double condest_L_k_delayed(const unsigned* idx, const double* col, unsign
     const ListedColumns<double> column{listed(idx, len), {col}};
     const double diag_recip = 1 / col[k];
     if (k == 0) {
-        begin(column, {z->v, z->n}, diag_recip);
-        std::fill_n(counts->p, counts->n, 0);
+        clear(*z, *counts, shift, false);
+        if (std::isinf(diag_recip)) return std::abs(diag_recip);
+        for_rows_below(column, -1, [&](int j, double value) { z->v[j + shift] = value * diag_recip; });
         return 1;
     }
     REQUIRE(diag_recip != 0.0);

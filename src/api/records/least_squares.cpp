@@ -71,7 +71,10 @@ void solve(const smat* A, bool transposed, vec* x, const vec* b, const lsqr_para
         require_real(A, x, b);
         require_entries_inside(*A);
         const Rectangle matrix = make();
-        if (output->var) release_vector(std::exchange(output->var, new_vector(x->n, false)));
+        if (output->var) {
+            resize(*output->var, x->n);
+            output->var->is_complex = 0;
+        }
         if (param->print) print_beginning(*A, transposed, *param, output->var);
         const std::span<double> variances = output->var ? values<double>(*output->var) : std::span<double>();
         solve_lsqr(matrix, values<double>(*x), values<double>(*b), *param, *output, variances);

@@ -6,6 +6,7 @@
 
 #include <strings.h>
 
+#include <climits>
 #include <cstdio>
 #include <limits>
 
@@ -38,26 +39,14 @@ void check_real(const smat* A, const vec* x, const vec* b)
     require(!A->is_complex, "This method takes real values only.");
 }
 
-void resize_history(solver* s)
-{
-    vec* const history = s->res_history;
-    if (s->iterations > history->n_alloc) {
-        auto longer = allocated<double>(s->iterations);
-        std::copy_n(history->v, history->n, longer.get());
-        std::free(std::exchange(history->v, longer.release()));
-        history->n_alloc = s->iterations;
-    }
-    history->n = s->iterations;
-}
-
-/// Writes down what a solver object has to show.
-void report(solver* s, const Outcome& outcome, const std::vector<double>& history)
+/// Writes down what a solver object has to show. Some methods count one step too many when they had no more than `most`.
+void report(solver* s, const Outcome& outcome, int most, const std::vector<double>& history)
 {
     if (!s) return;
     s->residual = outcome.residual;
-    s->iterations = unsigned(outcome.iterations);
+    s->iterations = unsigned(std::min(outcome.iterations, std::max(most, 1)));
     if (!s->res_history) return;
-    resize_history(s);
+    resize(*s->res_history, s->iterations);
     for (unsigned k = 0; k < s->iterations; ++k) s->res_history->v[k] = k < history.size() ? history[k] : outcome.residual;
 }
 
@@ -76,7 +65,7 @@ template <class Work> Outcome reported(solver* s, Options options, Work&& work)
         }
         return 0;
     });
-    guarded(0, [&] { return report(s, outcome, history), 0; });
+    guarded(0, [&] { return report(s, outcome, options.steps, history), 0; });
     return outcome;
 }
 
@@ -133,7 +122,7 @@ Outcome solve_any_size(Method<T> method, const Operator<T>& A, std::span<T> x, s
         for (T& value : answer) value /= of_x;
         std::vector<T> r(b.size());
         find_residual<T>(A, answer, scaled, r);
-        if (!std::isfinite(norm(r))) std::ranges::fill(answer, T(0));       // no first guess for such a b
+        if (!std::isfinite(square_norm(std::int64_t(r.size()), r.data()))) std::ranges::fill(answer, T(0));     // no first guess for such a b
         if (options.criterion == 1) own.tolerance /= of_b;                  // of the residual as it is
         own.shift /= of_A;
     }
@@ -417,8 +406,8 @@ EXPORT vec* solver_set_residual_history(solver* s)
 
 EXPORT int solver_solve(solver* s, smat* A, vec* x, vec* b)
 {
-    const int result = s->method(A, x, b, s->precon, int(s->maxiter), s, s->epsilon);
-    if (s->res_history) guarded(0, [&] { return resize_history(s), 0; });       // methods of callers don't care
+    const int result = s->method(A, x, b, s->precon, int(std::min<unsigned>(s->maxiter, INT_MAX)), s, s->epsilon);
+    if (s->res_history) guarded(0, [&] { return resize(*s->res_history, s->iterations), 0; });       // methods of callers don't care
     return result;
 }
 
