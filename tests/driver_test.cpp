@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
+#include <numeric>
 #include <string>
 
 #include "support/near.h"
@@ -63,11 +64,13 @@ TEST(Driver, ADiagonalMatrixNeedsNoHandle)
     b = {1, 1, 1};
     EXPECT_EQ(s.call(13, p, b, x), -4);
     EXPECT_EQ(s.call(33, p, b, x), -7);
+    s.iparm(6) = 2;
+    p.a[1] = 1;
+    EXPECT_EQ(s.call(13, p, b, x), -7);
 
     const int phase = 13, one = 1, none = -1, silent = 0;
     int error = 0;
     s.iparm(6) = 1;
-    p.a[1] = 1;
     vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, p.a.data(), p.ia.data(), p.ja.data(), nullptr, &none, &s.iparm(1), &silent,
             b.data(), x.data(), &error, &s.dparm(1));
     EXPECT_EQ(error, -7) << "less than no right-hand side";
@@ -104,6 +107,14 @@ TEST(Driver, ADiagonalMatrixIsSolvedInPartsLikeAnyOther)
         schur.iparm(38) = 0;
         ASSERT_EQ(schur.call(13, p, b, x), 0);
         expect_near(x, {1, 0.25, 16});
+
+        Solver late(type);                  // only iparm(40) counts after the analysis
+        ASSERT_EQ(late.call(12, p), 0);
+        late.iparm(5) = late.iparm(31) = late.iparm(38) = late.iparm(40) = 1;
+        x = {7, 7, 7};
+        ASSERT_EQ(late.call(23, p, b, x), 0);
+        expect_near(x, {1, 0.25, 16});
+        EXPECT_EQ(std::accumulate(late.perm.begin(), late.perm.end(), 0), 6);
     }
     Solver s(13);
     Problem p = from_entries(13, 2, {{0, 1, Complex(0, 2)}, {1, 0, 3}});
@@ -270,6 +281,28 @@ TEST(Driver, MatrixNumbersKeepTheirFactors)
     Vector b{3, 5}, x;
     ASSERT_EQ(s.call(33, first, b, x), 0);
     expect_near(x, {5, 3});
+}
+
+/// A factor goes when another matrix takes its number, whoever that one is handed to.
+TEST(Driver, SolutionsAreThoseOfTheLastMatrix)
+{
+    struct Call { int phase, matrix, iterative; };
+    const struct { const char* name; std::vector<Call> calls; } cases[] = {
+        {"for the iterative solver", {{12, 0, 0}, {22, 1, 1}, {33, 1, 0}}},
+        {"released there", {{12, 0, 0}, {0, 0, 1}, {33, 1, 0}}},
+        {"diagonal", {{12, 0, 0}, {22, 2, 0}, {33, 1, 0}}}};
+    for (const int type : {-2, 6, 11})
+        for (const auto& c : cases) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", " << c.name);
+            Problem matrices[] = {grid(type, 3, 3, 1, 5), grid(type, 3, 3, 1, 7), from_entries(type, 2, {{0, 0, 2}, {1, 1, 3}})};
+            Solver s(type, 1, true);
+            Vector b = random_vector(9 * matrices[0].parts()), x;
+            for (const auto& [phase, matrix, iterative] : c.calls) {
+                s.iparm(32) = iterative;
+                ASSERT_EQ(s.call(phase, matrices[matrix], b, x), 0) << "phase " << phase;
+            }
+            EXPECT_LT(residual(matrices[1], x, b), 1e-14);
+        }
 }
 
 TEST(Driver, AnOlderFactorServesLaterMatrices)
@@ -549,6 +582,13 @@ TEST(Driver, ImaginaryPartsOnAHermitianDiagonalCountAsZero)
                     EXPECT_EQ(x, y);
                     EXPECT_EQ(solver.dparm(33), same.dparm(33));
                 }
+    Problem turned = from_entries(-4, 2, {{0, 0, Complex(2, 7)}, {0, 1, Complex(1, 1)}, {1, 1, Complex(3, 9)}});
+    std::swap(turned.ja[0], turned.ja[1]);                  // the diagonal entry is not the first one of its row
+    for (const int k : {0, 1}) std::swap(turned.a[k], turned.a[2 + k]);
+    Vector b{3, 1, 4, -1}, x;
+    ASSERT_EQ(Solver(-4).call(13, turned, b, x), 0);
+    expect_near(x, {1, 0, 1, 0});
+
     Problem diagonal = from_entries(-4, 2, {{0, 0, Complex(2, 7)}, {1, 1, -4}});
     Solver solver(-4);
     ASSERT_EQ(solver.call(-22, diagonal), 0);

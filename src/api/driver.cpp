@@ -106,6 +106,7 @@ void Call::run()
     analysis_ = handle_->analysis;
     const IterationMode mode(r_);
     const bool keeps_factor = handle_->has_factor(r_.number) && (r_.phase == 33 || mode.keeps_factor(r_, *handle_->analysis, *slot_));
+    slot_->is_older |= keeps_factor && !solves_alone;
     if (!keeps_factor) factorize();
     else if (r_.iparm(Parameter::determinant) == 1 && !slot_->determinant) check_determinant();
     factor_ = slot_->factor;
@@ -164,6 +165,7 @@ void Call::clear_slot()
 {
     std::shared_ptr<Factor> factor = std::move(slot_->factor);
     if (!factor || is_shared(factor)) factor = std::make_shared<Factor>();
+    if (slot_->is_older) factor->holds = Factor::Holds::nothing;            // marks tell what changed since the last matrix
     *slot_ = Slot();
     slot_->factor = std::move(factor);
     out_.refinement_steps = out_.iteration = 0;

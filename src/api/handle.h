@@ -22,6 +22,7 @@ struct Slot {
     std::shared_ptr<const ErrorBounds> bounds;  // for their errors, once they are worth the time
     double seconds = 0;                 // that the factorization took
     int steps = 0;                      // of an iteration that cost less than a new factor; 0: that one is due
+    bool is_older = false;              // the last matrix went without a factor of its own: this is that of an earlier one
 };
 
 /// The structure of the factor numbered from 1, for programs that read it in place.
