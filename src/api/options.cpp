@@ -236,7 +236,7 @@ Plan plan_of(const Request& request)
     plan.files = files_of(request);
     if (plan.files > 0 && plan.method != Plan::Method::dissection_metis5) plan.method = Plan::Method::dissection;
     plan.parts = plan.files == 0 && iparm(P::in_parts) != 0 && plan.schur == 0 ? std::max(iparm(P::parts), 1) : 1;
-    plan.exact = if_own(request, P::exact) != 0;
+    plan.unrefined = if_own(request, P::exact) != 0;
     plan.separates_blocks = plan.type != MatrixType::complex_symmetric || iparm(P::pivoting) != 0;      // D^-½ exists without pivots of two rows
     plan.timed = request.messages != 0;
     return plan;
