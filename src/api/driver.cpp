@@ -59,7 +59,7 @@ private:
     void check_determinant();
     void count_solve();
     void solve();
-    void iterate(const IterationMode& mode, bool old_factor);
+    void solve_with_old_factor(const OldFactorMode& mode, bool old_factor);
     std::shared_ptr<const Scaling> scaling();
     const Matrix& matrix();
     Matrix callers_matrix() const;
@@ -104,7 +104,7 @@ void Call::run()
 
     slot_ = &handle_->slots[r_.number];
     analysis_ = handle_->analysis;
-    const IterationMode mode(r_);
+    const OldFactorMode mode(r_);
     const bool keeps_factor = handle_->has_factor(r_.number) && (r_.phase == 33 || mode.keeps_factor(r_, *handle_->analysis, *slot_));
     slot_->is_older |= keeps_factor && !solves_alone;
     if (!keeps_factor) factorize();
@@ -114,7 +114,7 @@ void Call::run()
     if (solves_alone) count_solve();
     if (lock) lock.unlock();
     const Analysis& analysis = *analysis_;
-    if (r_.solves() && mode.wanted && gives_solutions(analysis, solve_options(r_, analysis.plan))) iterate(mode, keeps_factor && !solves_alone);
+    if (r_.solves() && mode.wanted && gives_solutions(analysis, solve_options(r_, analysis.plan))) solve_with_old_factor(mode, keeps_factor && !solves_alone);
     else if (r_.solves()) solve();
     return_memory();
 }
@@ -301,12 +301,12 @@ void Call::solve()
 }
 
 /// A factor that proves too old is replaced once. That of the matrix itself needs no iteration.
-void Call::iterate(const IterationMode& mode, bool old_factor)
+void Call::solve_with_old_factor(const OldFactorMode& mode, bool old_factor)
 {
     times_.iteration = 0;
     const auto solve = [&](bool old) {
         const ScopeTimer timer(times_.steps), own(times_.iteration);
-        return solve_by_iteration(r_, matrix(), mode, *analysis_, *factor_, *slot_, old);
+        return vx::solve_with_old_factor(r_, matrix(), mode, *analysis_, *factor_, *slot_, old);
     };
     KrylovResult result = solve(old_factor);
     if (result.status != 0 && old_factor && !mode.patient) {
@@ -470,7 +470,7 @@ int run(const Request& request) noexcept
         if (r.phase == -22) return invert(r);
         const bool dumps = asks_for_dumps();
         if (dumps && r.phase / 10 != 0) dump_matrix(r);
-        return iterates ? iterate(r) : carry_out(r, dumps);
+        return iterates ? solve_iteratively(r) : carry_out(r, dumps);
     });
 }
 

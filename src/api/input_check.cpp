@@ -105,7 +105,7 @@ void check_input(const Request& r, const Handle* handle)
     }
     refuse_if(r.n < 1, 7, "n, the number of equations, is at least 1", "[VEXTRAL] *** Input check: neqns_new %d", r.n);
 
-    const bool iterates = r.solves() && IterationMode(r).wanted && (!stored || gives_solutions(*stored, solve_options(r, stored->plan)));
+    const bool iterates = r.solves() && OldFactorMode(r).wanted && (!stored || gives_solutions(*stored, solve_options(r, stored->plan)));
     if (r.phase != 33 || iterates) {            // other solves need no matrix
         check_array(r.ia, "ia");
         check_array(r.ja, "ja");

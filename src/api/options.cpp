@@ -90,8 +90,8 @@ constexpr IntegerRow integers[] = {
     {P::marked_changes, factorization, 0, {},
      "positive: as many words as there are entries follow in ja; 1 marks the entries that changed, the rest of the "
      "factor is kept. Without effect for types 2 and 4, and for -2, -4 and 6 when the analysis was made for several threads"},
-    {P::method, iteration, 0, {}, "method: 0 SQMR, 1 BiCGStab, 2 GMRES"},
-    {P::expected_negative, iteration, 0, {},
+    {P::method, iterative_mode, 0, {}, "method: 0 SQMR, 1 BiCGStab, 2 GMRES"},
+    {P::expected_negative, iterative_mode, 0, {},
      "expected number of negative eigenvalues. Above 0, the diagonal alone, which can't count them, is not tried. `iparm(23)` returns this number in place "
      "of a computed one that is within a thousandth of it"},
     {P::files, analysis, 0, 0,
@@ -112,16 +112,16 @@ constexpr IntegerRow integers[] = {
 };
 
 constexpr RealRow reals[] = {
-    {RealParameter::iterations, iteration, "most iterations; 300 sets no limit where everything else is left to the library, too", 300},
-    {RealParameter::tolerance, iteration, "the residual that is wanted, in relation to b", 1e-6f},
-    {RealParameter::coarsest_size, iteration,
+    {RealParameter::iterations, iterative_mode, "most iterations of all methods; 300 sets no limit where everything else is left to the library, too", 300},
+    {RealParameter::tolerance, iterative_mode, "the residual that is wanted, in relation to b", 1e-6f},
+    {RealParameter::coarsest_size, iterative_mode,
      "size up to which the coarsest matrix is solved directly; from 5000 on, larger ones with a small factor, too", 5000},
-    {RealParameter::levels, iteration, "levels", 10},
-    {RealParameter::drop_tolerance, iteration, "drop tolerance", 0.01f},
-    {RealParameter::schur_drop_tolerance, iteration, "drop tolerance of the Schur complement", 0.005f},
-    {RealParameter::fill, iteration, "fill factor", 10},
-    {RealParameter::inverse_bound, iteration, "bound on the inverse factors", 500},
-    {RealParameter::stagnation, iteration, "iterations without progress before it stops", 25},
+    {RealParameter::levels, iterative_mode, "levels", 10},
+    {RealParameter::drop_tolerance, iterative_mode, "drop tolerance", 0.01f},
+    {RealParameter::schur_drop_tolerance, iterative_mode, "drop tolerance of the Schur complement", 0.005f},
+    {RealParameter::fill, iterative_mode, "fill factor", 10},
+    {RealParameter::inverse_bound, iterative_mode, "bound on the inverse factors", 500},
+    {RealParameter::stagnation, iterative_mode, "iterations without progress before it stops", 25},
     {RealParameter::determinant_phase, nobody, "returns the phase of the determinant (types 3, 6, 13)", 0},
     {RealParameter::log_determinant, nobody,
      "returns the logarithm of its modulus. The sign of a real one is not told; with type -2 it is that of (-1)^`iparm(23)`", 0},
@@ -236,7 +236,7 @@ Plan plan_of(const Request& request)
     plan.files = files_of(request);
     if (plan.files > 0 && plan.method != Plan::Method::dissection_metis5) plan.method = Plan::Method::dissection;
     plan.parts = plan.files == 0 && iparm(P::in_parts) != 0 && plan.schur == 0 ? std::max(iparm(P::parts), 1) : 1;
-    plan.exact = if_own(request, P::exact) != 0;
+    plan.unrefined = if_own(request, P::exact) != 0;
     plan.separates_blocks = plan.type != MatrixType::complex_symmetric || iparm(P::pivoting) != 0;      // D^-½ exists without pivots of two rows
     plan.timed = request.messages != 0;
     return plan;

@@ -39,7 +39,7 @@ bool is_small_enough(const FirstFactor& first, const Analysis& a)
 std::shared_ptr<OtherFactor> factorize_anew(const FirstFactor& first, const Matrix& matrix)
 {
     const auto a = analyse(matrix, {.type = matrix.type, .threads = first.threads, .matching = Plan::Matching::pairs, .scaling = true,
-                                    .schur = first.schur, .exact = first.analysis.plan.exact, .separates_blocks = false}, nullptr);
+                                    .schur = first.schur, .unrefined = first.analysis.plan.unrefined, .separates_blocks = false}, nullptr);
     return is_small_enough(first, *a) ? factorize(first, matrix, a, a->scaling) : nullptr;
 }
 
