@@ -225,6 +225,15 @@ TEST(Driver, OrdersGoInAndOutThroughPerm)
     ASSERT_EQ(s.call(22, p), 0);
     EXPECT_NE(s.perm, order) << "pivots were interchanged";
     EXPECT_TRUE(std::is_permutation(order.begin(), order.end(), s.perm.begin()));
+
+    Solver marked(1);                       // whose equations also stand there. This matrix is analysed twice
+    Problem turned = from_entries(1, 3, {{0, 0, 0}, {0, 1, 2}, {1, 0, 4}, {1, 1, 0}, {2, 2, 8}});
+    Vector b{2, 4, 0}, x{7, 7, 7};
+    marked.iparm(31) = marked.iparm(40) = 2;
+    marked.iparm(30) = 1;
+    marked.perm = {1, 1, 0};
+    ASSERT_EQ(marked.call(13, turned, b, x), 0);
+    expect_near(x, {1, 1, 7});
 }
 
 TEST(Driver, NewValuesGetAScalingOfTheirOwnOnRequest)
@@ -336,6 +345,12 @@ TEST(Driver, AnOlderFactorServesLaterMatrices)
             ASSERT_EQ(s.call(23, *next, x, x), 0);
             EXPECT_LT(residual(*next, x, b), 1e-12);
         }
+        for (Problem* next : {&later, &p, &other}) {
+            x = b;
+            ASSERT_EQ(s.call(22, *next), 0);
+            ASSERT_EQ(s.call(33, *next, x, x), 0);
+            EXPECT_LT(residual(*next, x, b), 1e-12);
+        }
     }
 }
 
@@ -368,9 +383,15 @@ TEST(Driver, AnOlderFactorServesForWholeSolutionsAlone)
         ASSERT_EQ(s.call(23, later, b, x), 0);
         x.resize(c.x.size());
         expect_near(x, c.x);
-        s.iparm(33) = 1;
-        ASSERT_EQ(s.call(22, later), 0);
-        EXPECT_NEAR(s.dparm(33), std::log(c.determinant), 1e-14);
+        for (const bool late : {false, true}) {         // phase 33 asks for the determinant, when 22 has left the older factor
+            s.iparm(33) = 1;
+            ASSERT_EQ(s.call(22, p), 0);
+            s.iparm(33) = !late;
+            ASSERT_EQ(s.call(22, later), 0);
+            s.iparm(33) = 1;
+            ASSERT_EQ(s.call(33, later, b, x), 0);
+            EXPECT_NEAR(s.dparm(33), std::log(c.determinant), 1e-14);
+        }
     }
 }
 

@@ -105,16 +105,18 @@ void Call::run()
     slot_ = &handle_->slots[r_.number];
     analysis_ = handle_->analysis;
     const OldFactorMode mode(r_);
-    const bool keeps_factor = handle_->has_factor(r_.number) && (r_.phase == 33 || mode.keeps_factor(r_, *handle_->analysis, *slot_));
+    const bool iterates = r_.solves() && mode.wanted && gives_solutions(*analysis_, solve_options(r_, analysis_->plan));
+    const bool wants_own = slot_->is_older && iterates && r_.iparm(Parameter::determinant) == 1;
+    const bool keeps_factor = handle_->has_factor(r_.number) && (r_.phase == 33 ? !wants_own : mode.keeps_factor(r_, *analysis_, *slot_));
     slot_->is_older |= keeps_factor && !solves_alone;
+    const bool may_factorize = keeps_factor && slot_->is_older;         // once iterations take longer
     if (!keeps_factor) factorize();
     else if (r_.iparm(Parameter::determinant) == 1 && !slot_->determinant) check_determinant();
     factor_ = slot_->factor;
     return_numbers();
     if (solves_alone) count_solve();
     if (lock) lock.unlock();
-    const Analysis& analysis = *analysis_;
-    if (r_.solves() && mode.wanted && gives_solutions(analysis, solve_options(r_, analysis.plan))) solve_with_old_factor(mode, keeps_factor && !solves_alone);
+    if (iterates) solve_with_old_factor(mode, may_factorize);
     else if (r_.solves()) solve();
     return_memory();
 }
@@ -197,8 +199,7 @@ bool Call::factorize_as_analysed()
                   .marks = r_.iparm(Parameter::marked_changes) > 0 ? r_.ja + analysis.entries : nullptr,
                   .threads = r_.iparm(Parameter::threads)};
     const bool alone = handle_->slots.size() == 1;      // so nothing but this factor depends on the analysis
-    const FactorUse use{.may_analyse = alone && (analysis.plan.partial_solve == 0 || r_.analyses()),
-                        .is_refined = handle_->refines.value_or(r_.solves() && may_refine())};
+    const FactorUse use{.may_analyse = alone, .is_refined = handle_->refines.value_or(r_.solves() && may_refine())};
     if (!make_factor(job, use, *slot.factor)) return false;
     check_factor();
     slot.seconds = times_.factorization = wall_seconds() - prepared;
@@ -229,7 +230,7 @@ void Call::check_factor()
 void Call::analyse_anew()
 {
     slot_->factor.reset();
-    analysis_ = vx::analyse_anew(matrix(), *handle_->analysis, r_.perm);
+    analysis_ = vx::analyse_anew(matrix(), *handle_->analysis);
     handle_->analysis = analysis_;
     matrix_.reset();                                    // it may have become one of another type
     handle_->numbered.reset();
@@ -301,21 +302,27 @@ void Call::solve()
 }
 
 /// A factor that proves too old is replaced once. That of the matrix itself needs no iteration.
-void Call::solve_with_old_factor(const OldFactorMode& mode, bool old_factor)
+void Call::solve_with_old_factor(const OldFactorMode& mode, bool may_factorize)
 {
     times_.iteration = 0;
-    const auto solve = [&](bool old) {
+    std::unique_lock lock(handle_->mutex);              // others may be solving, too
+    const auto solve = [&](bool gives_way) {
         const ScopeTimer timer(times_.steps), own(times_.iteration);
-        return vx::solve_with_old_factor(r_, matrix(), mode, *analysis_, *factor_, *slot_, old);
+        Slot slot = *slot_;
+        lock.unlock();
+        const KrylovResult result = vx::solve_with_old_factor(r_, matrix(), mode, *analysis_, *factor_, slot, gives_way);
+        lock.lock();
+        slot_->steps = slot.steps;
+        return result;
     };
-    KrylovResult result = solve(old_factor);
-    if (result.status != 0 && old_factor && !mode.patient) {
-        const std::lock_guard lock(handle_->mutex);
+    KrylovResult result = solve(may_factorize);
+    if (result.status != 0 && may_factorize && !mode.patient) {
         factorize();
         factor_ = slot_->factor;
         return_numbers();
         result = solve(false);
     }
+    lock.unlock();
     const bool may_solve = result.status != 0 && result.status != KrylovResult::no_method;
     if (may_solve && fingerprint(matrix()) == factor_->matrix) return this->solve();
     out_.iteration = result.report();

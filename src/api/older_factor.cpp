@@ -1,7 +1,6 @@
 #include "api/older_factor.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <cstdlib>
 
@@ -91,7 +90,7 @@ KrylovResult solve_with_old_factor(const Request& r, const Matrix& matrix, const
         result.status = next.status == 0 && round == 3 ? -3 : next.status;
     }
 
-    std::atomic_ref(slot.steps).store(result.status == 0 ? steps : 0, std::memory_order_relaxed);
+    slot.steps = result.status == 0 ? steps : 0;
     if (result.status != 0 && r.x == r.b) std::copy_n(+b, r.values(), r.b);         // who solves again needs them
     if (result.status == 0 && r.iparm(Parameter::solution_in_b) == 1) std::copy_n(x, r.values(), r.b);
     return result;

@@ -83,7 +83,7 @@ void DirectSolver::factorize(const Matrix& matrix)
         return make_factor(job, {}, *factor_);
     };
     while (!make()) {
-        analysis_ = analyse_anew(matrix, *analysis_, nullptr);
+        analysis_ = analyse_anew(matrix, *analysis_);
         factor_ = std::make_shared<Factor>();
     }
     mend_inertia(matrix, *analysis_, *factor_, threads_);

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <exception>
+#include <vector>
 
 #include "base/error.h"
 #include "factor/summary.h"
@@ -79,15 +80,17 @@ bool make_factor(Job job, const FactorUse& use, Factor& factor)
     return !factor.summary.doubtful || !may_analyse;
 }
 
-std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before, int* perm)
+std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before)
 {
     Plan plan = before.plan;
     plan.prefers_diagonal = false;
-    if (!is_structural(plan.type)) return analyse(matrix, plan, perm);
+    std::vector<int> marks(before.n);
+    for (const int i : before.marked) marks[i] = 1;
+    if (!is_structural(plan.type)) return analyse(matrix, plan, marks.data());
     plan.type = as_general(plan.type);
     plan.matching = Plan::Matching::pairs;
     plan.scaling = true;
-    return analyse({plan.type, matrix.rows, matrix.values}, plan, perm);
+    return analyse({plan.type, matrix.rows, matrix.values}, plan, marks.data());
 }
 
 } // namespace vx

@@ -15,7 +15,7 @@ struct FactorUse {
 bool make_factor(Job job, const FactorUse& use, Factor& factor);
 
 /// Lets rows move that stayed for the sake of the pattern, or because earlier values were others, and let the factor grow. Structurally symmetric matrices
-/// become general ones. perm: see analyse().
-std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before, int* perm);
+/// become general ones.
+std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before);
 
 } // namespace vx
