@@ -34,6 +34,7 @@ private:
     template <class T> IterativeResult run_as(const zema_pars& rules, const IterativeCall& call);
     template <class T> void begin(const zema_pars& rules, const IterativeCall& call);
     template <class T> Prospect& next(const IterativeCall& call, double solutions);
+    template <class T> bool is_known(const IterativeCall& call, Prospect& direct, double worth);
     void drop_or_throw(const IterativeCall& call, Way way, const Failure& failure);
     template <class T> bool prepare(const zema_pars& rules, const IterativeCall& call, Prospect& way);
     void factorize(const IterativeCall& call);
