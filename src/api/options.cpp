@@ -78,7 +78,8 @@ constexpr IntegerRow integers[] = {
     {P::determinant, every_call, 0, 0,
      "1: the determinant is returned in dparm(32) and dparm(33); beside a Schur complement that of the equations before it. The iterative solver "
      "always returns that of its factor, which may be incomplete; NaN: it has none"},
-    {P::exact, analysis, 0, {}, "1: no refinement. Results have the same bits for every number of threads in any case, but with ordering 1, `iparm(32)` or a positive `iparm(4)`"},
+    {P::exact, analysis, 0, {},
+     "1: no refinement. Results have the same bits for every number of threads in any case, but with ordering 1, `iparm(32)` or a positive `iparm(4)`"},
     {P::keep_factor, every_call, 0, {},
      "phase -22: 0 for the inverse in place of the factor, 1 with the factor kept, 2 with the factor kept in files, vextral_inverse*.dat in the "
      "working directory, which stay. Other values return nothing"},
