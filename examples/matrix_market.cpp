@@ -49,8 +49,10 @@ public:
         Number value{};
         const auto [stop, error] = std::from_chars(at_, end_, value);
         if (stop == at_) throw std::runtime_error("a number is missing or damaged");
+        const bool is_tiny = std::find(at_ + 1, stop, '-') != stop;         // has a negative exponent
+        if (error == std::errc::result_out_of_range && !is_tiny) throw std::runtime_error("a number is too large");
         at_ = stop;
-        return error == std::errc::result_out_of_range ? Number{} : value;
+        return value;
     }
 
 private:

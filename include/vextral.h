@@ -84,8 +84,9 @@ enum {
     VEXTRAL_REAL_LOG_DETERMINANT = 32, VEXTRAL_REAL_RESIDUAL = 33, VEXTRAL_REAL_STEPS = 34
 };
 
-/* Checks a matrix without changing it, and describes the first fault on standard error. The solver takes matrices with 200 or 201 all the
- * same. That a matrix is singular goes unnoticed here. vextral_chkmatrix_z is for complex matrices.
+/* Checks a matrix without changing it, and describes the first fault on standard error. The solver also takes columns in any order (200) and
+ * rows without a diagonal entry (201), but no column twice in a row and no equation without entries. That a matrix is singular goes unnoticed
+ * here. vextral_chkmatrix_z is for complex matrices.
  * error: 0; 10 wrong kind of matrix, missing array or n; 100 row starts; 101 column out of range; 200 columns not ascending;
  * 201 no diagonal entry; 202 entry below the diagonal; 300 NaN; 301 infinite value */
 void vextral_chkmatrix(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, int *error);
@@ -123,15 +124,15 @@ void vextral_residual(const int *mtype, const int *n, const double *a, const int
 void vextral_get_schur(const void *pt, const int *maxfct, const int *mnum, const int *mtype, void *s, int *is, int *js);
 
 /* m := alpha m + beta S for the rows i1 .. i2 and the columns j1 .. j2 of a Schur complement S without gaps; m is stored by
- * columns and starts with S(i1, j1), alpha and beta are real. Of symmetric and Hermitian matrices only entries on and below the
- * diagonal are added. error: 0; 1 S has gaps; -1 no factor. The arguments x and y are not used. */
+ * columns and starts with S(i1, j1), alpha and beta are real. With symmetric and Hermitian matrices nothing above the diagonal of S changes:
+ * alpha does not count there either. error: 0; 1 S has gaps, for which vextral_get_schur is made; -1 no factor. x and y are not used. */
 void vextral_add_schur(const int *i1, const int *j1, const int *i2, const int *j2, const void *alpha, const void *beta, void *m,
                        const int *ldm, const void *pt, const void *x, const int *mnum, const void *y, int *error);
 
 /* The factor L with ones on its diagonal, as compressed columns, and the diagonal D that stood there, as compressed rows. perm(k) is the
  * equation at position k, invp its inverse; supernode k starts at column xsuper(k). mnum is passed by value.
  *
- * Room: l and row iparm(18) entries, as the analysis returned it; start, d_start and xsuper n + 1; d, d_column, perm and invp n. Complex
+ * Room: l and row iparm(18) entries, as the analysis returned it. It only does so if that is -1 before: set it each time. start, d_start and xsuper n + 1; d, d_column, perm and invp n. Complex
  * matrices have complex l and d.
  *
  * Types 2 and 4: the matrix in this order is C C^H with C = L - I + D. Others: scaling and interchanges of pivots are not applied. With
@@ -151,7 +152,7 @@ void vextral_get_inverse_factor_csc(const void *pt, double *values, int *start, 
 void vextral_perm(const void *pt, const void *x, const void *y, int *perm, int *matching);
 
 /* The factor of a real matrix of type 1 or 2 where it is: valid until the handle changes. L of column c starts at
- * values(xlnz(c)), its rows are those of its supernode k, lindx(xlindx(k)) .. lindx(xlindx(k+1)-1). */
+ * values(xlnz(c)), its rows are those of its supernode k, lindx(xlindx(k)) .. lindx(xlindx(k+1)-1). Prints a line each time. */
 void vextral_get_factor_narvo(void *pt, int mnum, int *nsuper, const double **values, const int **xsuper, const int64_t **xlnz,
                               const int64_t **xlindx, const int **lindx, const int **perm);
 

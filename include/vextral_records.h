@@ -33,7 +33,7 @@ void ZEMAVXTR_perm_permute(ZEMAVXTR_perm *p1, const ZEMAVXTR_perm *p2);         
 int ZEMAVXTR_perm_equal(const ZEMAVXTR_perm *perm1, const ZEMAVXTR_perm *perm2);            /* perm1->n == perm2->n */
 int ZEMAVXTR_perm_is_consistent(const ZEMAVXTR_perm *perm);                                 /* 1: a permutation; else says why */
 void ZEMAVXTR_perm_print(const ZEMAVXTR_perm *perm);
-/* Into dst or, when it is NULL, a new record; dst[src[i]] := i in the second one. src != NULL */
+/* Into dst or, when it is NULL, a new record; dst[src[i]] := i in the second one. src != NULL, dst->n >= src->n */
 ZEMAVXTR_perm *ZEMAVXTR_perm_copy(ZEMAVXTR_perm *dst, const ZEMAVXTR_perm *src);
 ZEMAVXTR_perm *ZEMAVXTR_perm_copy_invert(ZEMAVXTR_perm *dst, const ZEMAVXTR_perm *src);
 double *ZEMAVXTR_vec_copy_permute_dstsrc(double *dst, const double *src, const ZEMAVXTR_perm *perm);   /* dst[p[i]] := src[i] */
@@ -127,7 +127,7 @@ typedef struct ZEMAVXTR_smat {
 ZEMAVXTR_smat *ZEMAVXTR_smat_new(unsigned m, unsigned n, unsigned sym);                     /* no entries */
 ZEMAVXTR_smat *ZEMAVXTR_smat_new_nnz_struct(unsigned m, unsigned n, unsigned nnz, unsigned sym);
 ZEMAVXTR_smat *ZEMAVXTR_smat_new_nnz(unsigned m, unsigned n, unsigned nnz, unsigned sym);
-ZEMAVXTR_smat *smat_new_nnz_cpx(unsigned m, unsigned n, unsigned nnz, unsigned sym);        /* is_complex is up to the caller */
+ZEMAVXTR_smat *smat_new_nnz_cpx(unsigned m, unsigned n, unsigned nnz, unsigned sym);        /* with is_complex 0: set it to 1 */
 /* Refers to the caller's arrays; those numbered from 1 are changed to 0. base_index == 0 || base_index == 1 */
 ZEMAVXTR_smat *ZEMAVXTR_smat_new_from(unsigned m, unsigned n, unsigned *ia, unsigned *ja, double *a, unsigned sym,
                                       int base_index);
@@ -151,7 +151,7 @@ int ZEMAVXTR_smat_check_symmetry(const ZEMAVXTR_smat *mat);     /* no entry belo
 int ZEMAVXTR_smat_is_consistent(const ZEMAVXTR_smat *mat);      /* all four */
 
 /* From one triangle to both. values 0: only the structure; in place, mat->a no longer fits. map, when given, has room for all
- * new entries and tells for each which old one it copies. Complex values are not conjugated. */
+ * new entries and tells for each which old one it copies. Complex values are not conjugated. The first two functions do the same. */
 void ZEMAVXTR_smat_to_full_structure(ZEMAVXTR_smat *mat, int values, unsigned *map);
 void smat_to_full_structure_cpx(ZEMAVXTR_smat *mat, int values, unsigned *map);
 ZEMAVXTR_smat *ZEMAVXTR_smat_copy_full_structure(const ZEMAVXTR_smat *mat, int values, unsigned *map);

@@ -153,7 +153,7 @@ void luspym_32_vextral_(const int *m, const int *n, float *a, const int *lda, co
 void c_luspym_vextral_(const int *m, const int *n, double *a, const int *lda, const int *ipiv);
 void lusp_inverse_vextral_(const int *m, const int *n, double *a, const int *lda, const int *ipiv);
 void c_lusp_inverse_vextral_(const int *m, const int *n, double *a, const int *lda, const int *ipiv);
-/* Interchanges the count entries from b(j) on with those from b(|ipiv(j)|) on; luspxm takes it back. ldb is not used. */
+/* Interchanges the count entries from b(j) on with those from b(|ipiv(j)|) on, one after the other; luspxm takes it back. ldb is not used. */
 void luspxmt_vextral_(const int *count, const int *n, double *b, const int *ldb, const int *ipiv);
 void luspxmt_32_vextral_(const int *count, const int *n, float *b, const int *ldb, const int *ipiv);
 void c_luspxmt_vextral_(const int *count, const int *n, double *b, const int *ldb, const int *ipiv);
@@ -248,8 +248,8 @@ VEXTRAL_INVERT_STRUCTURAL(c_blklu_inverse_);
 /* Factorizes a symmetric indefinite matrix, part by part of its tree, and solves for one right-hand side b, in factor order,
  * in its place. Entry luperm(i) of a belongs to lnz(|lmap(i)|), xlmap(c) .. xlmap(c+1)-1 being those of column c; negative: it
  * is the mirrored one. iscale > 0: times scale(lmaprow(i)) and scale(ja(..)), mirrored scale(perm(c)). single 1: only 1x1
- * pivots, else 2x2 as well. Pivots up to eps are replaced and counted in npert. idet 1: logdet is wanted. error: 0; -1 not a
- * number; 5014 no memory. step: as iparm(26). The arguments that describe parts and schedules are not used: both follow from
+ * pivots, else 2x2 as well. Pivots up to eps are replaced and counted in npert, positive and negative eigenvalues of all pivots in npos and
+ * nneg. idet 1: logdet is wanted. error: 0; -1 not a number; 5014 no memory. step: as iparm(26). The arguments that describe parts and schedules are not used: both follow from
  * the structure. */
 void blkldl_risc_mpptest_vextral_(const int *ia, const int *ja, const double *a, const int *nsuper, const int *threads,
                                   const int *n, const int64_t *nnzl, const int64_t *nsub, const int64_t *xlindx, const int *lindx,
@@ -384,7 +384,7 @@ int64_t i8metis_(const int64_t* n, const int64_t* entries, const int64_t* xadj, 
 
 /* Nested dissection alone. Without memory the vertices keep their order. The second form describes the parts of the first levels,
  * the halves of part k being 2k+1 and 2k+2, by four positions, numbered from 0: where part, second half and separator begin and
- * where the part ends; -1 if it was not divided. */
+ * where the part ends; -1 if it was not divided. partinf has room for 4 (2^(levels+1) - 1) words. */
 void METIS41VEXTRAL_NodeND(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag, const int* options,
                            int* perm, int* iperm);
 void METIS41VEXTRAL_NodeND_partinf2(const int* nvtxs, const int* xadj, const int* adjncy, const int* numflag, const int* options,
@@ -428,7 +428,8 @@ void etee2_vextral_(const int *n, const int *ndom, const int *unused, const int 
                     const int *perm, const int *invp, int *position, int *parent, int *ancestor);
 /* The first son and the next brother of each vertex; roots are brothers from n down. */
 void betee_vextral_(const int *n, const int *parent, int *fson, int *brothr);
-void treeht_vextral_(const int *n, const int *parent, int *height, int *work);                              /* in edges */
+/* height: edges of the longest way up to a root. work gets, for each of the n vertices, those of the longest way down. */
+void treeht_vextral_(const int *n, const int *parent, int *height, int *work);
 /* Numbers a forest so that sons come before their parents, and its parents anew. root: n */
 void etst_vextral_(const int *root, const int *fson, const int *brothr, int *invpos, int *parent, int *stack);
 /* The count(v) sons of v are sons(first(v)) .. , largest first; the roots follow at sons(first(n+1)). */
@@ -661,7 +662,8 @@ void symfct_vextral_(const int *n, const int *nthrd, const int *nadjl, const int
 
 /* Which supernode updates which. With ndom = 1 or ipsch1 = 0, up(xup(s)) .. are the first columns of those that s updates; else
  * lists of those that update a separator supernode, one for each domain. uplen: how many rows of the source remain from there
- * on. */
+ * on. Room for xup: nsuper+1 words; with those lists (ndom+1) nsepbk+1, nsepbk being the supernodes behind all domains, and with impp > 0
+ * (1 + 2 nmpp (nthrd+1)) maxblk+1, maxblk being those of the largest separator. */
 void reorder3_vextral_(const int *nsuper, const int *n, const int *lenup_max, const int64_t *xlindx, const int *lindx,
                        const int64_t *xlnz, const int64_t *xunz, int *work, const int *unused1, const int *nmod, const int *snode,
                        const int *xsuper, int *error, int *xnmod, int *xup, int *up, int *uplen, int *lenmod, int *lenup,
@@ -690,7 +692,8 @@ void inv_perm_mod_mod_vextral_(const int *n, const int *ia, const int *ja, const
                                int *lower, int *w, const int *iscale);
 
 /* A pattern without its last ndense columns, which all rows have, and with one entry for each full block of nblk x nblk; and
- * back, in place. comi(1): n. error: 0 or -3, no memory. */
+ * back, in place. comi(1) and order: n. Blocks come back as upper triangles have them: nothing left of the diagonal. error: -3 without
+ * memory; else the first one makes it 0, and the others leave it as it was. */
 void compressstructuresiaja_(int *comi, const int *nblk, const int *ndense, int *ia, int *ja, int *error);
 void expandstructuresiajadensecolumns_(const int *n, const int *ndense, int *ia, int *ja, int *error);
 void expandstructuresiajablocks_(int *order, const int *nblk, int *ia, int *ja, int *error);
@@ -840,6 +843,7 @@ void dpotf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, 
  *   ipar41   1: only what marked entries change is computed anew. The marks follow the columns in ja and are cleared; see
  *            iparm(41)
  *   idet     1: logdet gets the logarithm of the determinant's modulus
+ *   npos     and nneg: how many positive and negative eigenvalues the pivots have
  *   nthrd    threads
  *   error    0; -1 a zero pivot where none is replaced, no number, or arrays that do not fit together; 5014 no memory
  *

@@ -344,8 +344,7 @@ void vec_set_cpx(vec *v, double re, double im);
 void vec_clear(vec *v);
 vec *vec_rand(vec *v);                                      /* 0 .. 1, by rand() */
 void vec_scale(vec *v, double s);
-/* Entry by entry: v scale, scale v scale, v / scale. A complex vector may have a real scale, and divisors are real; so are squares in
- * place. */
+/* Entry by entry: v scale, scale v scale, v / scale. A complex vector may have a real scale, and divisors are real. */
 void vec_scale_vec(vec *v, vec *scale);
 void vec_scale_vec_squared(vec *v, vec *scale);
 vec *vec_copy_scale_vec(vec *dst, vec *src, vec *scale);
@@ -530,7 +529,7 @@ vec *smat_matmul_diag_BBt_kkt(smat *B, unsigned k);         /* of the block righ
 int smat_get_ij_elem(smat *A, unsigned i, unsigned j, double *re, double *im);
 int smat_get_ij_elem_ex(smat *A, unsigned i, unsigned j, double *re, double *im);
 vec *smat_get_diag(smat *A);
-smat *smat_add(smat *A, smat *B);                           /* both stored in the same way */
+smat *smat_add(smat *A, smat *B);                           /* of what they store, so either triangles or whole matrices */
 smat *smat_sub(smat *A, smat *B);                           /* a whole matrix */
 /* 1: yes, also when one is stored as a triangle and the other one is not. */
 int smat_equal_structure(smat *A, smat *B);
@@ -558,10 +557,11 @@ smat *smat_2x2_to_cpx(smat *A);
 
 /* ---- Norms and checks ---------------------------------------------------------------------------------------------------- */
 
-/* Norms are those of the whole matrix, also when a triangle is stored. */
-double smat_frobenius_norm(smat *A);
+/* Norms are those of the whole matrix, also when a triangle is stored. For the next two, each row of a triangle begins with its diagonal
+ * entry: A->ja[j] == i */
 vec *smat_col_1_norms(smat *A);                             /* the sums of the moduli */
 double smat_1_norm(smat *A);                                /* the largest one of these */
+double smat_frobenius_norm(smat *A);
 vec *smat_col_inf_norms(smat *A);                           /* the largest moduli */
 double smat_inf_norm(smat *A);                              /* the largest sum of a row */
 vec *smat_row_1_norms(smat *A);                             /* whole matrices only */

@@ -1,10 +1,13 @@
 // Vectors and sparse matrices of the iterative solvers, through their records.
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <numeric>
 
 #include "support/records.h"
+#include "vextral_services.h"
 
 using namespace vx::test;
 
@@ -218,6 +221,26 @@ TEST(Sorting, TheLargestModuliComeFirst)
     EXPECT_EQ(index, (Indices{0, 2, 1, 3}));
 }
 
+TEST(Sorting, NoOrderOfTheKeysTakesQuadraticTime)
+{
+    constexpr int n = 1000000;                  // else each of these takes a quarter of an hour or more
+    int (*const orders[])(int) = {[](int k) { return k; }, [](int k) { return n - k; }, [](int k) { return std::min(k, n - k); }, [](int) { return 1; },
+                                  [](int k) { return k % 1000 * 7 % 997; }};
+    for (const auto key : orders) {
+        std::vector<int> start(n), keys(n);
+        std::iota(start.begin(), start.end(), 0);
+        std::ranges::transform(start, keys.begin(), key);
+        Values values(keys.begin(), keys.end()), split = values;
+        std::vector<int> by_key = start, by_value = start, largest_first = start;
+        metis_quicksort_int_int(keys.data(), by_key.data(), 0, n - 1);
+        quicksort_double_int(values.data(), by_value.data(), 0, n - 1);
+        qsplit_C(split.data(), largest_first.data(), n, n / 3);
+        EXPECT_TRUE(std::ranges::is_sorted(keys) && std::ranges::is_sorted(values));
+        EXPECT_GE(*std::min_element(split.begin(), split.begin() + n / 3), *std::max_element(split.begin() + n / 3, split.end()));
+        for (int k = 0; k < n; ++k) ASSERT_TRUE(keys[k] == key(by_key[k]) && values[k] == key(by_value[k]) && split[k] == key(largest_first[k]));
+    }
+}
+
 TEST(Storage, WrappedArraysStayInPlace)
 {
     unsigned ia[] = {1, 3, 4}, ja[] = {1, 2, 2};
@@ -380,8 +403,11 @@ TEST_F(Log, ChecksTellWhatIsWrong)
     EXPECT_EQ(lines([] { perm_is_consistent(permutation({3, 0, 3, 1}).get()); }),
               (Lines{"ERROR: Permutation contains 1 multiple element pairs (first: 2 -> 3)", "ERROR: Permutation is inconsistent!"}));
     const Vector diagonal = vector({1, 0, 2});
+    const Matrix pairs(vec_trans_matrix(vector({1, 2, 3, 4}, true).get()));
+    EXPECT_EQ(entries(pairs.get()).at({1, 1}), std::complex(3., 4.));
     EXPECT_EQ(lines([&] { Matrix(vec_trans_matrix(diagonal.get())); }),
               (Lines{"WARNING: Matrix has 1 zero diagonal elements (first: 1)."}));
+    EXPECT_EQ(lines([] { EXPECT_EQ(vec_save_debug(Vector(vec_new(164)).get(), 0, "/dev/full"), 0); }), (Lines{"ERROR: Could not close /dev/full."}));
 }
 
 TEST(EndOfTheProcess, IsTheAnswerToBrokenConditionsAndLackingMemory)
@@ -396,7 +422,21 @@ TEST(EndOfTheProcess, IsTheAnswerToBrokenConditionsAndLackingMemory)
     EXPECT_EXIT(zema_not_implemented(), testing::ExitedWithCode(7), "");
     const Vector two = vector({1, 2}), three = vector({1, 2, 3});
     EXPECT_DEATH(vec_dot(two.get(), three.get()), "v1->n == v2->n");
-    EXPECT_DEATH(vec_copy(two.get(), three.get()), "dst->n >= src->n");
+    const Vector pairs = vector({1, 2, 3, 4}, true);
+    const auto square = [](int n) { return dm_new(n, n); };
+    const struct { const char* condition; std::function<void()> call; } cases[] = {
+        {"dst->n >= src->n", [&] { vec_copy(two.get(), three.get()); }},
+        {"dst->n >= src->n", [&] { perm_copy(perm_new(2), perm_new(3)); }},
+        {"dst->n >= src->n", [&] { perm_copy_invert(perm_new(2), permutation({1, 2, 0}).get()); }},
+        {"scale->n >= v->n", [&] { vec_scale_vec(three.get(), two.get()); }},
+        {"v->is_complex == 0", [&] { vec_sqrt(pairs.get()); }},
+        {"v->is_complex == 0", [&] { vec_1_norm(pairs.get()); }},
+        {"v->is_complex == 0", [&] { vec_check_positive(pairs.get()); }},
+        {"rows <= D->m - r0", [&] { dm_copy(square(4), square(3)); }},
+        {"rows <= D->m - r0", [&] { dm_copy_sub_matrix(square(3), square(3), 2, 2, 2, 0); }},
+        {"cols <= D->n - c0", [&] { dm_set_sub_matrix(square(3), 1, 3, 0, 1, 1); }},
+    };
+    for (const auto& c : cases) EXPECT_DEATH(c.call(), c.condition);
     EXPECT_DEATH(vec_copy_permute(two.get(), vector({1, 2, 3, 4}, true).get(), permutation({1, 0}).get()), "src->is_complex == !dst->is_complex");
     EXPECT_DEATH(smat_new_nnz(1, 1, 1, 4), "type == 0 \\|\\| type == 1 \\|\\| type == 2 \\|\\| type == 3");
     EXPECT_DEATH(perm_invert(permutation({0, 2}).get()), "tmp_perm->p.i.. < .perm->n.");

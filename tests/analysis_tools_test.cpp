@@ -16,10 +16,11 @@ struct Symbolic {
     Symbolic(int n, const Ints& xadj, const Ints& adjncy, int widest, int trailing)
     {
         const int none = 0;
-        Ints perm(n), ancestor(n), work(n);
+        Ints perm(n), ancestor(n), son(n), work(n);
         std::iota(perm.begin(), perm.end(), 1);
         parent = rowcount = colcount = snode = perm;
-        etep_vextral_(&n, &none, &none, &none, xadj.data(), adjncy.data(), perm.data(), perm.data(), parent.data(), ancestor.data(), &none, &none);
+        etdr_vextral_(&n, &none, &none, &none, xadj.data(), adjncy.data(), perm.data(), perm.data(), parent.data(), son.data(), work.data(),
+                      ancestor.data(), &none, &none);
         lnnt_vextral_(&n, xadj.data(), adjncy.data(), perm.data(), perm.data(), parent.data(), &entries, rowcount.data(), colcount.data(), work.data());
         fndspa_vextral_(parent.data(), colcount.data(), &nsub, &nsuper, snode.data(), &widest, &longest, &n, &trailing);
         xsuper.resize(nsuper + 1);
@@ -64,6 +65,7 @@ TEST(AnalysisTools, RootsAndSonsAreLinkedUpwards)
     EXPECT_EQ(s.fson, (Ints{0, 0, 1, 0, 0}));
     EXPECT_EQ(s.brothr, (Ints{2, 0, 4, 5, 0}));
     EXPECT_EQ(s.schedule, (Ints{-1, -2, -4, -5, 3}));
+    EXPECT_EQ(Symbolic(0, {1}, {}, 1, 0).xsuper, (Ints{1})) << "nothing";
 }
 
 TEST(AnalysisTools, OperationsAndUpdateSizes)

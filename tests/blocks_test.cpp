@@ -176,4 +176,5 @@ TEST_F(Blocks, ChecksLookAtAllBlocks)
     }
     const BlockRows empty(bmat_new(1, 1, 2, 0));
     EXPECT_DEATH(bmat_get_diag_scaling(empty.get()), "");
+    EXPECT_EXIT(bmat_new(1, 1, 65536, 0), testing::ExitedWithCode(7), "") << "more values in a block than can be told";
 }

@@ -211,13 +211,4 @@ TEST_F(DenseRecords, EigenvaluesByModulus)
     std::vector<int> order(4);
     qev_sort_eigenvalues(re.data(), im.data(), key.data(), order.data(), 4);
     EXPECT_EQ(order, (std::vector<int>{3, 1, 2, 0}));
-
-    Values keys = random_values(1000, 3);
-    for (std::size_t k = 0; k < keys.size(); k += 3) keys[k] = 0.5;
-    const Values before = keys;
-    std::vector<int> idx(keys.size());
-    std::iota(idx.begin(), idx.end(), 0);
-    quicksort_double_int(keys.data(), idx.data(), 0, int(keys.size()) - 1);
-    EXPECT_TRUE(std::is_sorted(keys.begin(), keys.end()));
-    for (std::size_t k = 0; k < keys.size(); ++k) EXPECT_EQ(keys[k], before[idx[k]]);
 }

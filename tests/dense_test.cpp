@@ -297,7 +297,11 @@ TEST(Interchanges, GoForwardsAndBack)
     EXPECT_EQ(x, start);
 
     const int two = 2, back = -1;
-    const Record rows = {3, 3, 3};
+    const Record rows = {3, 3, 3}, second = {2, 2};
+    luspxmt_vextral_(&two, &two, x.data(), &none, second.data());
+    EXPECT_EQ(x, (Values{2, 3, 1})) << "runs that overlap";
+    luspxm_vextral_(&two, &two, x.data(), &none, second.data());
+    EXPECT_EQ(x, start);
     Values a = {1, 2, 3, 4, 5, 6};
     dlaswppa_(&two, a.data(), &n, &one, &n, rows.data(), &one);
     EXPECT_EQ(a, (Values{3, 1, 2, 6, 4, 5}));

@@ -223,6 +223,22 @@ TEST(MinimumDegree, SettlesTies)
     for (const auto& c : cases) EXPECT_EQ(minimum_degree(c.graph, c.rules).perm, c.perm) << c.name;
 }
 
+/// A path opens from its ends. With a look at the five vertices that know all others each time, that would take an hour.
+TEST(MinimumDegree, FullRowsTakeNoQuadraticTime)
+{
+    constexpr int n = 1000000, full = 5;
+    std::vector<std::pair<int, int>> edges;
+    for (int v = full; v < n; ++v) {
+        for (int u = 0; u < full; ++u) edges.push_back({u, v});
+        if (v > full) edges.push_back({v - 1, v});
+    }
+    const Pattern graph = from_edges(n, edges);
+    const Ordering ordering{minimum_degree(graph).perm, {}, 0, {}};
+    expect_valid(graph, ordering, 0);
+    const std::vector<int> count = evaluate(graph, ordering.perm, 1).shape.count;
+    EXPECT_EQ(std::accumulate(count.begin(), count.end(), 0), n + int(edges.size()) + full * (full - 1) / 2) << "only the five get to know each other";
+}
+
 TEST(MinimumDegree, HoldsVerticesBackAndCountsWeights)
 {
     const Pattern graph = cube(8);

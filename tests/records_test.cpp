@@ -143,16 +143,19 @@ TEST(Records, MatrixFromOneTriangleToBoth)
 {
     // . 1      the diagonal entry of row 0 is missing
     // 1 2
-    const Sparse a = matrix(1, {0, 1, 2}, {1, 1}, {1, 2});
-    Indices map(4, 9);
-    ZEMAVXTR_smat_to_full_structure(a.get(), 1, map.data());
-    EXPECT_EQ(content(a.get()), (Content{{0, 1, 3}, {1, 0, 1}, {1, 1, 2}}));
-    EXPECT_EQ(map, (Indices{0, 0, 1, 9}));
-    EXPECT_EQ(a->sym, 0u);
+    for (const auto expand : {ZEMAVXTR_smat_to_full_structure, smat_to_full_structure_cpx}) {
+        const Sparse a = matrix(1, {0, 1, 2}, {1, 1}, {1, 2}), c = matrix(1, {0, 2, 3}, {0, 1, 1}, {1, 2, 3, 4, 5, 6});
+        Indices map(4, 9);
+        expand(a.get(), 1, map.data());
+        EXPECT_EQ(content(a.get()), (Content{{0, 1, 3}, {1, 0, 1}, {1, 1, 2}}));
+        EXPECT_EQ(map, (Indices{0, 0, 1, 9}));
+        EXPECT_EQ(a->sym, 0u);
 
-    const Sparse c = matrix(1, {0, 2, 3}, {0, 1, 1}, {1, 2, 3, 4, 5, 6});
-    const Sparse full(ZEMAVXTR_smat_copy_full_structure(c.get(), 1, nullptr));
-    EXPECT_EQ(content(full.get()), (Content{{0, 2, 4}, {0, 1, 0, 1}, {1, 2, 3, 4, 3, 4, 5, 6}}));
+        const Sparse full(ZEMAVXTR_smat_copy_full_structure(c.get(), 1, nullptr));
+        EXPECT_EQ(content(full.get()), (Content{{0, 2, 4}, {0, 1, 0, 1}, {1, 2, 3, 4, 3, 4, 5, 6}}));
+        expand(c.get(), 1, nullptr);
+        EXPECT_EQ(content(c.get()), content(full.get()));
+    }
 }
 
 TEST(Records, MatrixGraph)

@@ -61,7 +61,11 @@ TEST_F(Matchings, AreTheHeaviestOnes)
 {
     using Function = void (*)(smat*, perm*, vec*, vec*);
     const Function functions[] = {smat_unsym_reordering_mps, smat_unsym_reordering_mps_sr,
-                                  [](smat* A, perm* p, vec* u, vec* v) { smat_unsym_reordering_mps_ps(A, p, u, v, 0); }};
+                                  [](smat* A, perm* p, vec* u, vec* v) { smat_unsym_reordering_mps_ps(A, p, u, v, 0); },
+                                  [](smat* A, perm* p, vec* u, vec* v) {
+                                      const ZEMAVXTR_smat plain = {A->m, A->n, A->nnz, A->sym, A->is_complex, A->ia, A->ja, A->a, nullptr};
+                                      ZEMAVXTR_smat_unsym_reordering_mps(&plain, p, u->v, v->v, 0);
+                                  }};
     int singular = 0;
     for (unsigned seed = 0; seed < 400; ++seed) {
         const unsigned n = 1 + seed % 5, type = seed / 5 % 4;

@@ -65,9 +65,8 @@ template <class Write> void dump(Series& series, const Request& request, Write&&
     const BearsFileLimit limit;
     const DecimalPoints points;
     write(file);
-    const bool failed = std::ferror(file);
-    if (std::fclose(file) != 0 || failed) std::remove(name.c_str());
-    else written.insert(name), ++series.files;
+    if (finish(file)) written.insert(name), ++series.files;
+    else std::remove(name.c_str());
 }
 
 /// Arguments have not been checked when matrices are written: a dump may be just what shows their fault. Where rows don't follow each other or

@@ -25,7 +25,7 @@ struct Plan {
     bool prefers_diagonal = false;      // of general types: half as much is enough for rows to stay where they are. In an analysis: some may have
     bool scaling = false;               // apply the scaling that the matching finds
     int caller_order = 0;               // > 0: perm is the order; < 0: the order is returned there
-    int widest_supernode = 80;          // columns
+    int widest_supernode = usual_supernode_width(type);     // columns
     int partial_solve = 0;              // 1, 2: only the equations marked in perm are solved for
     int schur = 0;                      // trailing equations that are kept apart
     int block = 0;                      // > 1: equations come in blocks of this size

@@ -1,7 +1,6 @@
 #include "base/text.h"
 
 #include <cmath>
-#include <cstdio>
 #include <cstdlib>
 
 namespace vx {
@@ -37,6 +36,12 @@ std::string scientific(double value, int width, int digits)
     std::snprintf(tail, sizeof tail, std::abs(exponent) < 100 ? "E%+03d" : "%+04d", exponent);
     const std::string fraction = number.substr(0, 1) + (digits > 1 ? number.substr(2, e - 2) : "");
     return aligned((value < 0 ? "-0." : "0.") + fraction + tail, width);
+}
+
+bool finish(std::FILE* file)
+{
+    const bool failed = std::ferror(file);
+    return std::fclose(file) == 0 && !failed;
 }
 
 void print_line(const std::string& line)

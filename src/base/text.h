@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdio>
 #include <string>
 
 #include <locale.h>
@@ -29,6 +30,9 @@ public:
 private:
     locale_t own_, before_;
 };
+
+/// Closes a file that was written. False: not everything is there.
+bool finish(std::FILE* file);
 
 /// To standard output, which is flushed.
 void print_line(const std::string& line);

@@ -69,8 +69,7 @@ DirectSolver::DirectSolver(const Matrix& matrix, bool matches, int threads) : th
                     .matching = matches ? Plan::Matching::pairs : Plan::Matching::none,
                     .prefers_diagonal = matches && is_general(matrix.type),
                     .scaling = matches,
-                    .caller_order = !given.empty(),
-                    .widest_supernode = usual_supernode_width(matrix.type)};
+                    .caller_order = !given.empty()};
     analysis_ = analyse(matrix, plan, given.data());
 }
 

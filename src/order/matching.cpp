@@ -498,20 +498,20 @@ std::vector<int> exchanged(const Matching& constraints, int equations)
     return result;
 }
 
-void complete(Matching& matching)
+std::vector<int> complete(std::vector<int>& row_of)
 {
-    if (is_perfect(matching)) return;
-    const int n = int(matching.row_of.size());
-    std::vector<bool> has_column(n);
-    for (const int row : matching.row_of)
+    std::vector<int> own;
+    std::vector<bool> has_column(row_of.size());
+    for (const int row : row_of)
         if (row >= 0) has_column[row] = true;
-    for (int i = 0; i < n; ++i) {
+    for (int i = 0; i < int(row_of.size()); ++i) {
         if (has_column[i]) continue;
         int end = i;                                        // of the chain i -> row_of[i] -> ...
-        while (matching.row_of[end] >= 0) end = matching.row_of[end];
-        matching.row_of[end] = i;
-        if (end == i) matching.row_log[i] = 0;
+        while (row_of[end] >= 0) end = row_of[end];
+        row_of[end] = i;
+        if (end == i) own.push_back(i);
     }
+    return own;
 }
 
 namespace {
@@ -606,7 +606,7 @@ void scale_between_blocks(const Weights& weights, std::span<const int> block, Ma
 Matching find_diagonal(Weights weights)
 {
     Matching matching = match_by_column(std::move(weights));
-    complete(matching);
+    for (const int i : complete(matching.row_of)) matching.row_log[i] = 0;
     return matching;
 }
 

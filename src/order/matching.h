@@ -20,8 +20,8 @@ struct Matching {
 Matching find_matching(Weights weights, std::vector<double> column_weight);
 
 /// Turns the matching of a square matrix into a permutation: a column that is left over gets a row that is left over, its own
-/// when possible.
-void complete(Matching& matching);
+/// when possible. Returns the columns that got their own.
+std::vector<int> complete(std::vector<int>& row_of);
 
 /// The permutation of `equations` in which each constraint, as a row of the matching, changes places with its variable, as a column. Variables
 /// come first.

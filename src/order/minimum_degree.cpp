@@ -53,8 +53,10 @@ private:
     void leave_space(std::size_t entries);
     void tidy(int v, std::span<const int> elements);
     bool may_wait(int v) const;
-    void tidy_long_lists();
+    void tidy_long_list(int v);
+    void estimate_degrees();
 
+    void renew_degree(int v);
     void renew_degrees(int element);
     int degree_beside(int other, int v);
     int unmarked_weight(int v);
@@ -70,19 +72,21 @@ private:
     std::vector<std::int64_t> mark_;        // compared with tag_, which only grows
     std::int64_t tag_ = 0;
     std::vector<int> first_;                // by degree + 1
+    std::vector<int> degree_;               // by vertex: its degree + 1, or less while its list is untidy
     std::vector<int> next_, previous_;      // in the list of its degree; previous_ of the first is -1 - (degree + 1)
     std::vector<int> merged_into_;
     std::vector<int> eliminated_;           // in order
     std::vector<int> reach_, absorbed_;
     std::vector<int> few_, many_;           // changed vertices with one other entry in their lists, and with more
-    std::unordered_map<int, std::vector<int>> untidy_;          // vertices with long lists: the new elements around them
+    std::unordered_map<int, std::vector<int>> untidy_;          // vertices with long lists: the elements around them that these lack
+    std::vector<int> lacking_;              // those among them that have got one since degrees were renewed
     int least_ = 0;                         // no list before this one holds anything
     int ready_ = 0;                         // vertices that are neither eliminated nor merged nor held
     long subscripts_ = 0;
 };
 
 QuotientGraph::QuotientGraph(const Rows& graph, const MinimumDegreeRules& rules, std::span<const int> weight, std::span<const char> last)
-    : rules_(rules), n_(graph.n), start_(n_), length_(n_), weight_(n_, 1), state_(n_, State::listed), mark_(n_, 0), next_(n_),
+    : rules_(rules), n_(graph.n), start_(n_), length_(n_), weight_(n_, 1), state_(n_, State::listed), mark_(n_, 0), degree_(n_), next_(n_),
       previous_(n_), merged_into_(n_, -1)
 {
     if (!weight.empty()) std::copy(weight.begin(), weight.end(), weight_.begin());
@@ -105,6 +109,7 @@ void QuotientGraph::push(int v, int degree)
 {
     const int after = first_[degree];
     state_[v] = State::listed;
+    degree_[v] = degree;
     next_[v] = after;
     previous_[v] = -1 - degree;
     if (after >= 0) previous_[after] = v;
@@ -172,12 +177,16 @@ void QuotientGraph::eliminate_rest()
                 continue;
             }
             pop(v);
+            if (length_[v] > long_list && untidy_.contains(v)) {
+                renew_degree(v);
+                continue;
+            }
             subscripts_ += least_ + weight_[v] - 2;
             eliminate(v);
             elements.push_back(v);
             if (rules_.tolerance < 0) break;
         }
-        tidy_long_lists();
+        estimate_degrees();
         for (; !elements.empty(); elements.pop_back()) renew_degrees(elements.back());
     }
 }
@@ -192,8 +201,13 @@ void QuotientGraph::eliminate(int v)
     for (const int u : reach_) {
         if (state_[u] == State::listed) pop(u);
         if (state_[u] != State::held) state_[u] = State::changed;
-        if (may_wait(u)) untidy_[u].push_back(v);
-        else tidy(u, {&v, 1});
+        if (!may_wait(u)) {
+            tidy(u, {&v, 1});
+            continue;
+        }
+        untidy_[u].push_back(v);
+        lacking_.push_back(u);
+        degree_[u] -= weight_[v];
     }
     leave_space(reach_.size());
     start_[v] = std::int64_t(pool_.size());
@@ -217,23 +231,37 @@ void QuotientGraph::tidy(int v, std::span<const int> elements)
     length_[v] = kept;
 }
 
-/// Long lists are tidied once for all new elements, unless the first one might leave nothing of them.
+/// Long lists are tidied once for many new elements, unless the first one might leave nothing of them.
 bool QuotientGraph::may_wait(int v) const
 {
     return length_[v] > long_list && (length_[v] > int(reach_.size() + absorbed_.size() + 1) || untidy_.contains(v));
 }
 
-void QuotientGraph::tidy_long_lists()
+void QuotientGraph::tidy_long_list(int v)
 {
-    for (const auto& [v, elements] : untidy_) {
-        ++tag_;
-        for (const int e : elements) {
-            mark(e);
-            for (const int u : list(e)) mark(u);
-        }
-        tidy(v, elements);
+    const auto waiting = untidy_.extract(v);
+    if (waiting.empty()) return;
+    std::vector<int>& elements = waiting.mapped();
+    std::erase_if(elements, [&](int e) { return state_[e] == State::gone; });
+    ++tag_;
+    for (const int e : elements) {
+        mark(e);
+        for (const int u : list(e)) mark(u);
     }
-    untidy_.clear();
+    tidy(v, elements);
+}
+
+/// A vertex with a long list hardly ever has the least degree, and loses no more than what was eliminated. So the list is tidied when it lacks much, or
+/// when it might be its turn.
+void QuotientGraph::estimate_degrees()
+{
+    for (const int v : lacking_) {
+        const auto waiting = untidy_.find(v);
+        if (waiting == untidy_.end()) continue;
+        if (int(waiting->second.size()) > length_[v] / 8) tidy_long_list(v);
+        else if (state_[v] == State::changed) push(v, std::max(degree_[v], 1));
+    }
+    lacking_.clear();
 }
 
 /// reach_: the neighbours of v, then the other vertices of its elements, which are absorbed. All are marked.
@@ -267,6 +295,15 @@ void QuotientGraph::leave_space(std::size_t entries)
         packed.insert(packed.end(), old.begin(), old.end());
     }
     pool_ = std::move(packed);
+}
+
+void QuotientGraph::renew_degree(int v)
+{
+    tidy_long_list(v);
+    if (state_[v] == State::gone) return;
+    ++tag_;
+    mark(v);
+    push(v, unmarked_weight(v) + 1);
 }
 
 /// Renews the degrees of the vertices of a new element. Its own weight counts for all of them.
@@ -332,10 +369,8 @@ void QuotientGraph::release_held()
 {
     for (int v = 0; v < n_; ++v) {
         if (state_[v] != State::held) continue;
-        ++tag_;
-        mark(v);
         ++ready_;
-        push(v, unmarked_weight(v) + 1);
+        renew_degree(v);
     }
 }
 

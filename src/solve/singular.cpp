@@ -58,7 +58,8 @@ bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& f
     const auto seems_singular = [&](const Sizes& sizes) {
         const System system{matrix, analysis, factor, {.threads = threads}};
         if (!made_general && least_pivot(analysis, factor, &sizes) > suspicious) return false;
-        return !(estimate_inverse(system, sizes.row.data(), sizes.column.data()) < 0.3 / noise);
+        constexpr double least_share = 0.3;             // that the estimate finds of the norm
+        return !(estimate_inverse(system, sizes.row.data(), sizes.column.data()) < least_share / noise);
     };
     if (is_positive(factor.type)) return seems_singular(sizes_from_diagonal(matrix));
     if (factor.summary.perturbed == 0 || !made_general) {

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/field.h"
+#include "base/random.h"
 #include "sparse/rows.h"
 
 namespace vx {
@@ -109,6 +110,31 @@ template <class T> void split_by_magnitude(int n, int* index, T* value, int k)
     }
 }
 
+template <class Key> void sort_with(Key* key, int* value, int lo, int hi)
+{
+    constexpr int long_range = 40;              // where keys in some order would take quadratic time, were the pivot not any of them
+    const auto exchange = [=](int i, int j) {
+        std::swap(key[i], key[j]);
+        std::swap(value[i], value[j]);
+    };
+    while (lo < hi) {
+        if (hi - lo > long_range) exchange(lo + int(mixed(hi) % unsigned(hi - lo)), hi);
+        int i = lo, j = hi - 1;
+        for (;; ++i, --j) {
+            while (key[i] < key[hi]) ++i;
+            while (j > i && key[j] > key[hi]) --j;
+            if (j <= i) break;
+            exchange(i, j);
+        }
+        exchange(i, hi);
+        const bool left = i - lo < hi - i;      // the shorter part by a call, so that these don't pile up
+        sort_with(key, value, left ? lo : i + 1, left ? i - 1 : hi);
+        (left ? lo : hi) = left ? i + 1 : i - 1;
+    }
+}
+
+template void sort_with(double*, int*, int, int);
+template void sort_with(int*, int*, int, int);
 template void sort_by_magnitude(int, int*, double*);
 template void sort_by_magnitude(int, int*, Complex*);
 template void split_by_magnitude(int, int*, double*, int);

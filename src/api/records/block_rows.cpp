@@ -13,9 +13,10 @@ using namespace vx;
 
 namespace {
 
-/// Without blocks.
+/// Without blocks. Orders and the length of a block have 32 bits.
 bmat* new_blocks(unsigned m, unsigned n, unsigned bn, unsigned sym)
 {
+    if (std::max({m, n, bn}) * std::uint64_t(bn) > std::numeric_limits<unsigned>::max()) throw std::bad_alloc();
     auto B = allocated<bmat>();
     const auto as_slot = [](auto* function) { return reinterpret_cast<decltype(linop::vecmul)>(function); };
     *B = {m, n, 0, bn, bn * bn, allocated<unsigned>(std::size_t(m) + 1).release(), nullptr, nullptr, sym, 0, {}};

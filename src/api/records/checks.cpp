@@ -108,11 +108,11 @@ EXPORT int smat_is_mps_consistent(smat* A)
 
 EXPORT smat* vec_trans_matrix(vec* v)
 {
-    smat* const A = or_end([&] { return new_matrix(v->n, v->n, v->n, true, false, 1); });
+    smat* const A = or_end([&] { return new_matrix(v->n, v->n, v->n, true, v->is_complex, v->is_complex ? 2 : 1); });
+    std::copy_n(v->v, std::size_t(v->n) * parts(*A), A->a);
     for (unsigned i = 0; i < v->n; ++i) {
         A->ia[i + 1] = i + 1;
         A->ja[i] = i;
-        A->a[i] = v->v[i];
     }
     is_consistent(*A);
     return A;

@@ -8,6 +8,7 @@
 #include "dense/blas.h"
 #include "dense/symmetric.h"
 #include "sparse/elementwise.h"
+#include "sparse/magnitudes.h"
 
 using namespace vx;
 
@@ -18,9 +19,16 @@ constexpr unsigned untried = 0, ready_to_solve = 1, singular = 2;
 
 double* column(const dm* D, int j) { return D->values + std::ptrdiff_t(j) * D->ld; }
 
+void require_block(const dm* D, int rows, int cols, int r0, int c0)
+{
+    REQUIRE(r0 >= 0 && rows <= D->m - r0);
+    REQUIRE(c0 >= 0 && cols <= D->n - c0);
+}
+
 /// change(D(r0 + r, c0 + c), r, c) for a block.
 template <class Change> void for_block(dm* D, int rows, int cols, int r0, int c0, Change&& change)
 {
+    require_block(D, rows, cols, r0, c0);
     for (int c = 0; c < cols; ++c)
         for (int r = 0; r < rows; ++r) change(column(D, c0 + c)[r0 + r], r, c);
     D->factored = untried;
@@ -55,30 +63,6 @@ int factorize(dm* D)
         if (info != 0) std::printf("WARNING: dgetrf not successful: %i\n", info);
     }
     return D->factored == singular;
-}
-
-/// Sorts a[lo .. hi] and moves idx along.
-void sort_with(double* a, int* idx, int lo, int hi)
-{
-    while (lo < hi) {
-        int i = lo, j = hi - 1;
-        for (;; ++i, --j) {
-            while (a[i] < a[hi]) ++i;
-            while (j > i && a[j] > a[hi]) --j;
-            if (j <= i) break;
-            std::swap(a[i], a[j]);
-            std::swap(idx[i], idx[j]);
-        }
-        std::swap(a[i], a[hi]);
-        std::swap(idx[i], idx[hi]);
-        if (i - lo < hi - i) {              // the shorter part by a call, so that these don't pile up
-            sort_with(a, idx, lo, i - 1);
-            lo = i + 1;
-        } else {
-            sort_with(a, idx, i + 1, hi);
-            hi = i - 1;
-        }
-    }
 }
 
 } // namespace
@@ -126,6 +110,7 @@ EXPORT void dm_copy_from_columns(dm* dst, dm* src, const int* cols, int k)
 
 EXPORT void dm_copy_sub_matrix(dm* src, dm* dst, int rows, int cols, int r0, int c0)
 {
+    require_block(src, rows, cols, r0, c0);
     for_block(dst, rows, cols, 0, 0, [&](double& to, int r, int c) { to = column(src, c0 + c)[r0 + r]; });
 }
 

@@ -1,12 +1,9 @@
 // Incomplete LU factors with given parameters.
 
-#include <algorithm>
-#include <cmath>
-#include <utility>
-
 #include "api/export.h"
 #include "krylov/ldl_report.h"
 #include "krylov/preconditioner.h"
+#include "sparse/magnitudes.h"
 
 using namespace vx;
 
@@ -28,21 +25,7 @@ EXPORT precon* precon_iluc_create_param(unsigned drop_style, unsigned maxfill_st
 
 EXPORT void qsplit_C(double* values, int* indices, int len, int ncut)
 {
-    if (ncut < 0 || ncut > len - 1) return;
-    for (int first = 0, last = len - 1;;) {
-        const double key = std::abs(values[first]);
-        int middle = first;
-        const auto exchange = [&](int i, int j) {
-            std::swap(values[i], values[j]);
-            std::swap(indices[i], indices[j]);
-        };
-        for (int j = first + 1; j <= last; ++j)
-            if (std::abs(values[j]) > key) exchange(++middle, j);
-        exchange(middle, first);
-        if (middle == ncut) return;
-        if (middle > ncut) last = middle - 1;
-        else first = middle + 1;
-    }
+    if (ncut >= 0 && ncut < len) split_by_magnitude(len, indices, values, ncut);
 }
 
 }

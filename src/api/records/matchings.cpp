@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 #include <numeric>
 
@@ -43,11 +44,7 @@ Matching match(Weights weights, const vec* start)
         if (row >= 0) matched[row] = true;
     for (int i = 0; i < rows; ++i)
         if (!matched[i]) log::warning("Structurally singular matrix (row %d).", i);
-    if (rows == columns) {
-        const std::vector<double> logs = found.row_log;         // which are right for rows that are left over, too
-        complete(found);
-        found.row_log = logs;
-    }
+    if (rows == columns) complete(found.row_of);
     return found;
 }
 
@@ -224,7 +221,7 @@ EXPORT void ZEMAVXTR_smat_maxmatching(const ZEMAVXTR_smat* L, ZEMAVXTR_perm* per
     try {
         Matching found = find_matching(weights_from(rows_of(*L), int(L->n), L->a),
                                        warm ? std::vector(v, v + L->n) : std::vector<double>(L->n));
-        if (L->m == L->n) complete(found);
+        if (L->m == L->n) complete(found.row_of);
         std::ranges::copy(found.row_of, perm->p);
         std::ranges::transform(found.row_log, u, std::negate());
         std::ranges::transform(found.column_log, v, std::negate());
@@ -247,6 +244,7 @@ EXPORT void ZEMAVXTR_smat_unsym_reordering_mps(const ZEMAVXTR_smat* A, ZEMAVXTR_
     if (!logs) return leave_unmatched(*A, perm, u, v);
     ZEMAVXTR_smat_maxmatching(logs, perm, u, v, warm);
     ZEMAVXTR_smat_free(logs);
+    std::replace(u, u + A->m, -std::numeric_limits<double>::max(), 0.0);        // any factor will do for a row without entries
     const bool usable = ZEMAVXTR_vec_inf_norm(u, int(A->m)) < limit && ZEMAVXTR_vec_inf_norm(v, int(A->n)) < limit;
     for (unsigned i = 0; i < A->m; ++i) u[i] = usable ? -u[i] : 0;
     for (unsigned j = 0; j < A->n; ++j) v[j] = usable ? -v[j] : 0;

@@ -106,8 +106,7 @@ int save(const char* path, unsigned n, const unsigned* ia, const unsigned* ja, c
     for (unsigned i = 0; i <= n; ++i) std::fprintf(file, "%ld\n", ia[i] + shift);
     for (unsigned k = 0; k < count; ++k) std::fprintf(file, "%ld\n", ja[k] + shift);
     for (unsigned k = 0; k < count; ++k) std::fprintf(file, "%24.16e\n", a ? a[k] : 1.0);
-    const bool failed = std::ferror(file);
-    return std::fclose(file) != 0 || failed ? EOF : 0;
+    return vx::finish(file) ? 0 : EOF;
 }
 
 } // namespace
@@ -198,17 +197,8 @@ EXPORT int ZEMAVXTR_smat_is_consistent(const ZEMAVXTR_smat* mat)
            ZEMAVXTR_smat_check_symmetry(mat);
 }
 
-EXPORT void ZEMAVXTR_smat_to_full_structure(ZEMAVXTR_smat* mat, int values, unsigned* map)
-{
-    to_full(mat, values && mat->a ? 1 : 0, map);
-}
-
-EXPORT void smat_to_full_structure_cpx(ZEMAVXTR_smat* mat, int values, unsigned* map)
-{
-    if (!mat->sym) return;
-    to_full(mat, values && mat->a ? 2 : 0, map);
-    mat->is_complex = 1;
-}
+EXPORT void ZEMAVXTR_smat_to_full_structure(ZEMAVXTR_smat* mat, int values, unsigned* map) { to_full(mat, values ? parts(mat) : 0, map); }
+ALIAS(smat_to_full_structure_cpx, ZEMAVXTR_smat_to_full_structure)
 
 EXPORT ZEMAVXTR_smat* ZEMAVXTR_smat_copy_full_structure(const ZEMAVXTR_smat* mat, int values, unsigned* map)
 {

@@ -170,6 +170,7 @@ EXPORT ZEMAVXTR_perm* ZEMAVXTR_perm_copy(ZEMAVXTR_perm* dst, const ZEMAVXTR_perm
 {
     DEMAND(src != nullptr, "src != NULL");
     if (!dst) return ZEMAVXTR_perm_new_copy_from(src->n, src->p);
+    REQUIRE(dst->n >= src->n);
     std::copy_n(src->p, src->n, dst->p);
     return dst;
 }
@@ -178,7 +179,9 @@ EXPORT ZEMAVXTR_perm* ZEMAVXTR_perm_copy_invert(ZEMAVXTR_perm* dst, const ZEMAVX
 {
     DEMAND(src != nullptr, "src != NULL");
     if (!dst) dst = ZEMAVXTR_perm_new(src->n);
-    if (dst) invert(view(src), dst->p, "((unsigned) src->p[i]) < (src->n)");
+    if (!dst) return nullptr;
+    REQUIRE(dst->n >= src->n);
+    invert(view(src), dst->p, "((unsigned) src->p[i]) < (src->n)");
     return dst;
 }
 

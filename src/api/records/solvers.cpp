@@ -11,6 +11,7 @@
 #include <limits>
 
 #include "api/export.h"
+#include "base/text.h"
 #include "krylov/progress.h"
 #include "krylov/scalar_ldl.h"
 #include "krylov/sweeps.h"
@@ -463,11 +464,12 @@ EXPORT int vec_save_debug(vec* v, int complex_values, const char* filename)
         require(v && filename, "A vector and the name of a file are needed.");
         std::FILE* const file = std::fopen(filename, "w");
         if (!file) throw Failure(ErrorClass::input, 0, "Could not open " + std::string(filename) + ". \n");
+        const DecimalPoints points;
         const std::size_t stride = v->is_complex ? 2 : 1;
         for (std::size_t k = 0; k < v->n; ++k) std::fprintf(file, "%24.16e\n", v->v[k * stride]);
         if (complex_values) std::fprintf(file, " complex values \n");
         for (std::size_t k = 0; complex_values && k < v->n; ++k) std::fprintf(file, "%24.16e\n", stride == 2 ? v->v[2 * k + 1] : 0.0);
-        if (std::fclose(file) != 0) throw Failure(ErrorClass::input, 0, "Could not close " + std::string(filename) + ".");
+        if (!finish(file)) throw Failure(ErrorClass::input, 0, "Could not close " + std::string(filename) + ".");
         return 1;
     });
 }

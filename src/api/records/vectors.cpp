@@ -29,14 +29,23 @@ vec* wrapped(unsigned n, double* data, bool is_complex)
     });
 }
 
+/// The entries of a vector that has to be real.
+double* real_entries(const vec* v)
+{
+    REQUIRE(v->is_complex == 0);
+    return v->v;
+}
+
 double modulus(Complex z) { return std::sqrt(std::fma(z.real(), z.real(), z.imag() * z.imag())); }
 
-/// Entry by entry with the values of a scaling vector, to which the kinds of both vectors must fit.
-template <class Formula> void scale_each(vec* dst, const vec* src, const vec* scale, Formula formula)
+/// Entry by entry with the values of a scaling vector; dst and v are of one kind.
+template <class Formula> void scale_each(vec* dst, const vec* v, const vec* scale, Formula formula)
 {
-    if (scale->is_complex) set_each(src->n, complex(dst), formula, complex(src), complex(scale));
-    else if (dst->is_complex) set_each(src->n, complex(dst), formula, complex(src), scale->v);
-    else set_each(src->n, dst->v, formula, src->v, scale->v);
+    REQUIRE(!(v->is_complex == 0 && scale->is_complex == 1));
+    REQUIRE(scale->n >= v->n);
+    if (scale->is_complex) set_each(v->n, complex(dst), formula, complex(v), complex(scale));
+    else if (dst->is_complex) set_each(v->n, complex(dst), formula, complex(v), scale->v);
+    else set_each(v->n, dst->v, formula, v->v, scale->v);
 }
 
 /// The scaled values in dst or a new vector.
@@ -44,7 +53,6 @@ template <class Formula> vec* copy_scaled(vec* dst, const vec* src, const vec* s
 {
     dst = result_or_new(dst, src->n, src->is_complex || scale->is_complex);
     REQUIRE(src->is_complex == dst->is_complex);
-    REQUIRE(!(src->is_complex == 0 && scale->is_complex == 1));
     require_room(dst, src->n);
     scale_each(dst, src, scale, formula);
     return dst;
@@ -65,7 +73,8 @@ double inf_norm(const vec* x)
 bool equal(const vec* v1, const vec* v2, double tol)
 {
     REQUIRE(v1->n == v2->n);
-    return std::equal(v1->v, v1->v + v1->n, v2->v, [tol](double x, double y) { return !(std::abs(x - y) > tol); });
+    REQUIRE(v1->is_complex == v2->is_complex);
+    return std::equal(v1->v, v1->v + numbers(v1), v2->v, [tol](double x, double y) { return !(std::abs(x - y) > tol); });
 }
 
 vec* axpy(vec* dst, const vec* x, const vec* y, double alpha)
@@ -228,17 +237,8 @@ EXPORT void vec_scale(vec* v, double s)
     set_each(numbers(v), v->v, [s](double x) INLINED { return s * x; }, v->v);
 }
 
-EXPORT void vec_scale_vec(vec* v, vec* scale)
-{
-    REQUIRE(!(v->is_complex == 0 && scale->is_complex == 1));
-    scale_each(v, v, scale, times);
-}
-
-EXPORT void vec_scale_vec_squared(vec* v, vec* scale)
-{
-    set_each(v->n, v->v, [](double x, double s) INLINED { return s * x * s; }, v->v, scale->v);
-}
-
+EXPORT void vec_scale_vec(vec* v, vec* scale) { scale_each(v, v, scale, times); }
+EXPORT void vec_scale_vec_squared(vec* v, vec* scale) { scale_each(v, v, scale, times_square); }
 EXPORT vec* vec_copy_scale_vec(vec* dst, vec* src, vec* scale) { return copy_scaled(dst, src, scale, times); }
 EXPORT vec* vec_copy_scale_vec_squared(vec* dst, vec* src, vec* scale) { return copy_scaled(dst, src, scale, times_square); }
 
@@ -251,15 +251,11 @@ EXPORT void vec_scale_vec_recip(vec* v, vec* scale)
 
 EXPORT void vec_recip(vec* v)
 {
-    set_each(v->n, v->v, [](double x) INLINED { return 1 / x; }, v->v);
+    set_each(v->n, v->v, [](double x) INLINED { return 1 / x; }, real_entries(v));
 }
 
-EXPORT void vec_sqrt(vec* v)
-{
-    for (unsigned k = 0; k < v->n; ++k) v->v[k] = std::sqrt(v->v[k]);
-}
-
-EXPORT void vec_apply_func(vec* v, double (*f)(double)) { std::transform(v->v, v->v + v->n, v->v, f); }
+EXPORT void vec_apply_func(vec* v, double (*f)(double)) { std::transform(v->v, v->v + v->n, real_entries(v), f); }
+EXPORT void vec_sqrt(vec* v) { vec_apply_func(v, std::sqrt); }
 
 EXPORT double vec_dot(vec* v1, vec* v2)
 {
@@ -279,7 +275,7 @@ EXPORT void vec_dot_cpx(vec* v1, vec* v2, double* re, double* im)
 
 EXPORT double vec_1_norm(vec* v)
 {
-    return fold(v->n, 0.0, [](double sum, double x) INLINED { return sum + std::abs(x); }, v->v);
+    return fold(v->n, 0.0, [](double sum, double x) INLINED { return sum + std::abs(x); }, real_entries(v));
 }
 
 EXPORT double vec_euclid_norm_cpx(vec* v)
@@ -315,12 +311,12 @@ EXPORT int vec_equal(vec* v1, vec* v2) { return equal(v1, v2, 1e-16); }
 
 EXPORT int vec_check_positive(vec* v)
 {
-    return std::none_of(v->v, v->v + v->n, [](double x) { return x < 0; });
+    return std::none_of(real_entries(v), v->v + v->n, [](double x) { return x < 0; });
 }
 
 EXPORT int vec_check_bound(vec* v, double bound)
 {
-    return std::none_of(v->v, v->v + v->n, [bound](double x) { return std::abs(x) > bound; });
+    return std::none_of(real_entries(v), v->v + v->n, [bound](double x) { return std::abs(x) > bound; });
 }
 
 EXPORT vec* vec_add(vec* dst, vec* v1, vec* v2)
@@ -352,7 +348,7 @@ EXPORT vec* vec_mul(vec* dst, vec* v1, vec* v2)
     REQUIRE(v1->n == v2->n);
     dst = result_or_new(dst, v1->n, false);
     REQUIRE(dst->n == v2->n);
-    set_each(v1->n, dst->v, [](double x, double y) INLINED { return x * y; }, v1->v, v2->v);
+    set_each(v1->n, dst->v, [](double x, double y) INLINED { return x * y; }, real_entries(v1), real_entries(v2));
     return dst;
 }
 
@@ -400,7 +396,7 @@ EXPORT vec* vec_concat(vec* dst, vec* v1, vec* v2)
 {
     dst = result_or_new(dst, std::size_t(v1->n) + v2->n, false);
     REQUIRE(dst->n == v1->n + v2->n);
-    std::copy_n(v2->v, v2->n, std::copy_n(v1->v, v1->n, dst->v));
+    std::copy_n(real_entries(v2), v2->n, std::copy_n(real_entries(v1), v1->n, dst->v));
     return dst;
 }
 

@@ -73,7 +73,7 @@ EXPORT void etdr_vextral_(const int* n, const int* ndom, const int* lddist, cons
                           const int* perm, const int* invp, int* parent, int* fson, int* brothr, int* ancestor, const int*, const int*)
 {
     etee2_vextral_(n, ndom, lddist, ddist, xadj, adjncy, perm, invp, ancestor, parent, ancestor);
-    if (*parent >= 0) betee_vextral_(n, parent, fson, brothr);
+    if (*n > 0 && *parent >= 0) betee_vextral_(n, parent, fson, brothr);
 }
 
 EXPORT void lnnt_vextral_(const int* n, const int* xadj, const int* adjncy, const int* perm, const int* invp, const int* parent,

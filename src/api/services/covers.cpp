@@ -6,6 +6,7 @@
 
 #include "api/export.h"
 #include "api/services/succeeds.h"
+#include "sparse/magnitudes.h"
 #include "vextral_services.h"
 
 using vx::succeeds;
@@ -176,26 +177,6 @@ EXPORT void METIS41PARALLELVEXTRAL_BucketSortKeysInc(int n, int max, const int* 
     });
 }
 
-EXPORT void metis_quicksort_int_int(int* keys, int* values, int lo, int hi)
-{
-    while (lo < hi) {
-        const int pivot = keys[hi];
-        int i = lo, j = hi - 1;
-        const auto exchange = [&](int x, int y) {
-            std::swap(keys[x], keys[y]);
-            std::swap(values[x], values[y]);
-        };
-        for (;; ++i, --j) {
-            while (keys[i] < pivot) ++i;
-            while (j > lo && keys[j] > pivot) --j;
-            if (i >= j) break;
-            exchange(i, j);
-        }
-        exchange(i, hi);
-        const bool left = i - lo < hi - i;              // the smaller part: calls in calls are few
-        metis_quicksort_int_int(keys, values, left ? lo : i + 1, left ? i - 1 : hi);
-        (left ? lo : hi) = left ? i + 1 : i - 1;
-    }
-}
+EXPORT void metis_quicksort_int_int(int* keys, int* values, int lo, int hi) { vx::sort_with(keys, values, lo, hi); }
 
 } // extern "C"

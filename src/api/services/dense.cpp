@@ -115,6 +115,14 @@ void solve(const char* routine, int n, int columns, const Part<typename F::Value
     if (piece == Piece::tail) solve_ldl_tail<F>(PivotRule::bunch_kaufman, block, pivot, sides);
 }
 
+/// Takes interchange_columns() back, also where columns overlap.
+template <class T> void restore_entries(Block<T> b, const int* pivot)
+{
+    undo(pivot, b.cols, [&](int j, int k) {
+        for (int i = b.rows; i-- > 0;) std::swap(b(i, j), b(i, k));
+    });
+}
+
 /// Interchanges of rows first .. last in LAPACK's way: the record is read in steps, backwards when the step is negative.
 template <class T> void interchange_rows(int columns, T* a, int stride, int first, int last, const int* pivot, int step)
 {
@@ -249,9 +257,9 @@ ALIAS(c_luspym_vextral_, c_lusp_vextral_)
 ENTRIES(luspxmt_vextral_, double, double, interchange_columns)
 ENTRIES(luspxmt_32_vextral_, float, float, interchange_columns)
 ENTRIES(c_luspxmt_vextral_, double, Complex, interchange_columns)
-ENTRIES(luspxm_vextral_, double, double, restore_columns)
-ENTRIES(luspxm_32_vextral_, float, float, restore_columns)
-ENTRIES(c_luspxm_vextral_, double, Complex, restore_columns)
+ENTRIES(luspxm_vextral_, double, double, restore_entries)
+ENTRIES(luspxm_32_vextral_, float, float, restore_entries)
+ENTRIES(c_luspxm_vextral_, double, Complex, restore_entries)
 
 #define ROWS(name, V, T)                                                                                                       \
     EXPORT void name(const int* n, V* a, const int* lda, const int* k1, const int* k2, const int* ipiv, const int* incx)       \
