@@ -24,7 +24,6 @@
 #include "solve/checks.h"
 #include "solve/good_factor.h"
 #include "solve/signs.h"
-#include "solve/singular.h"
 #include "sparse/real_diagonal.h"
 
 namespace vx {

@@ -52,6 +52,12 @@ public:
     Prospect& next(double solutions);
     /// What the one whose turn it is seems to need, the direct solver apart.
     double worth() const { return worth_; }
+    /// Null: it has failed, or is none of these.
+    Prospect* find(Way way)
+    {
+        const auto found = std::ranges::find_if(prospects_, [=](const Prospect& p) { return p.way == way && !p.has_failed; });
+        return found == prospects_.end() ? nullptr : &*found;
+    }
     void has_prepared(Prospect& way);
     /// It has failed. False: there is no other, and it stays.
     bool drop(Way way) { return fail([=](const Prospect& p) { return p.way == way; }); }
