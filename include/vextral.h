@@ -33,7 +33,8 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *   phase  11 analyse, 12 and factorize, 13 and solve; 22 factorize, 23 and solve; 33 solve; -22 entries of the inverse;
  *           0 release the factor of mnum, -1 release everything; -3 version in error, 720000 for 7.2.0; -2 always answers with 18 in error
  *           and 23 in iparm[0], and does nothing else. -22 puts (A^-1)(i,j) into the place of a(i,j);
- *           for types 2, 4 and -4 it does nothing, with error 0, unless the matrix is diagonal
+ *           for types 2, 4 and -4 it does nothing, with error 0, unless the matrix is diagonal: say that a positive definite one is of type -2.
+ *           It needs a whole factor, so none beside a Schur complement, and with iparm(36) = 0 takes it: call 22 before the next 33
  *   a, ia, ja   compressed rows with columns ascending; the symmetric and Hermitian types give the upper triangle only. Diagonal
  *               entries may be missing, but each equation needs an entry somewhere. Imaginary parts on the diagonal of
  *               Hermitian matrices count as 0

@@ -272,7 +272,7 @@ void blkldlslvs1_mpptest_vextral_(const int *n, const int *threads, const int *n
 /* Factorizes and solves with text files of the working directory, c_ for complex symmetric matrices. Pair d of ddist, d = 1
  * .. ndom, is the first and the last supernode of a part with a file of its own, pair ndom+1 that of the top. xlnz may be
  * numbered anew in each part, whose first column then has 0 or less. lnz is not used. error: also -1 when a file cannot be
- * written. Solutions are NaN when a file cannot be read. */
+ * written. Solutions are NaN when a file cannot be read. idet and logdet are not used: there is no determinant. */
 void blkldlooc_vextral_(const int *ia, const int *ja, const double *a, const int *nsuper, const int *threads, const int *n,
                         const int64_t *nnzl, const int64_t *nsub, const int64_t *xlindx, const int *lindx, const int64_t *xlnz,
                         double *lnz, int *pivot, int *indmap, int *relind, double *temp, const int *tmpsiz, const int *pnlsch,
@@ -842,7 +842,7 @@ void dpotf2_vextral_(const char *uplo, const int *n, double *a, const int *lda, 
  *   nschur   trailing equations that are not eliminated; a supernode must begin with them. entries: how many values they have
  *   ipar41   1: only what marked entries change is computed anew. The marks follow the columns in ja and are cleared; see
  *            iparm(41)
- *   idet     1: logdet gets the logarithm of the determinant's modulus
+ *   idet     1: logdet gets the logarithm of the determinant's modulus, beside a Schur complement that of the equations before it
  *   npos     and nneg: how many positive and negative eigenvalues the pivots have
  *   nthrd    threads
  *   error    0; -1 a zero pivot where none is replaced, no number, or arrays that do not fit together; 5014 no memory

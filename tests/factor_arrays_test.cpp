@@ -122,6 +122,10 @@ TEST(FactorArrays, HoldTheSchurComplementOfAHandle)
             EXPECT_EQ(is, expected_is);
             EXPECT_EQ(js, expected_js);
             expect_near(s, expected, tolerance(kind));
+
+            arrays.scaled = kind.is_ldl();
+            ASSERT_EQ(arrays.factorize(kind.factorize[way]), 0);
+            EXPECT_NEAR(arrays.logdet, kind.is_lu() ? 0 : handle.dparm(33), tolerance(kind) * p.n) << "that of the other equations";
         }
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <csignal>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -52,6 +53,29 @@ Values values(const Problem& p)
     Values result;
     for (int k = 0; k < p.entries(); ++k) result.push_back(p.value(k).real());
     return result;
+}
+
+/// Solves with the transposed matrix find the rows of an inverse, or each so many of them.
+void expect_rows_by_solves(Solver& solver, Problem a, const Problem& inverse, int step = 1)
+{
+    const std::size_t parts = a.parts();
+    solver.iparm(12) = 1;
+    for (int i = 0; i < a.n; i += step) {
+        Values unit(a.n * parts), x;
+        unit[i * parts] = 1;
+        ASSERT_EQ(solver.call(33, a, unit, x), 0);
+        const double largest = std::abs(*std::ranges::max_element(x, {}, [](double v) { return std::abs(v); }));
+        for (std::size_t k = (a.ia[i] - 1) * parts; k < (a.ia[i + 1] - 1) * parts; ++k)
+            ASSERT_NEAR(inverse.a[k], x[(a.ja[k / parts] - 1) * parts + k % parts], 1e-7 * largest) << i << ", " << a.ja[k / parts] - 1;
+    }
+}
+
+/// Where solves for all columns would take a minute of processor time.
+void invert_quickly(Solver& solver, Problem& p)
+{
+    const std::clock_t start = std::clock();
+    ASSERT_EQ(solver.call(-22, p), 0);
+    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 5);
 }
 
 /// Tests that write files do so in a directory of their own.
@@ -278,7 +302,9 @@ TEST_F(Inverse, IsExportedWhateverItCameFrom)
         shifted.push_back({i, (i + 1) % 40, std::pow(10, int(random() % 5) - 2.)});
         shifted.push_back({i, (i + 2 + int(random() % 38)) % 40, 1e-3});
     }
-    const Problem problems[] = {chain_of_grids(11, 4, 3), grid(-2, 12, 13, 1, 1e-6), grid(11, 12, 13, 1, 1e-6), grid(1, 12, 13, 1, 1e-4),
+    std::vector<Entry> ring;                    // whose pivots are replaced by tiny ones, after which numbers overflow
+    for (int i = 0; i < 60; ++i) ring.push_back({i, (i + 1) % 60, 3}), ring.push_back({i, (i + 2) % 60, 1});
+    const Problem problems[] = {from_entries(11, 60, ring), chain_of_grids(11, 4, 3), grid(-2, 12, 13, 1, 1e-6), grid(11, 12, 13, 1, 1e-6), grid(1, 12, 13, 1, 1e-4),
                                 from_entries(11, 40, shifted)};
     for (const Problem& original : problems)
         for (const int matched : {0, 1}) {
@@ -458,27 +484,18 @@ TEST_F(Inverse, DoesNotDependOnWhichPivotsAreReplaced)
 /// The small diagonal of each equation costs some digits, and most of them together. Large grids have no matching without replaced pivots.
 TEST_F(Inverse, KeepsItsDigitsOnGrids)
 {
-    struct { int type, width; double diagonal; } const cases[] = {{11, 14, 1e-3}, {11, 16, 1e-3}, {-2, 16, 1e-4}, {-2, 19, 1e-4},
-                                                                  {11, 29, 1e-4}, {-2, 29, 1e-4}, {1, 27, 1e-4}, {6, 31, 1e-4},
-                                                                  {11, 12, 1}, {11, 16, 1}};
+    struct { int type, width, height; double diagonal; } const cases[] = {
+        {11, 14, 15, 1e-3}, {11, 16, 17, 1e-3}, {-2, 16, 17, 1e-4}, {-2, 19, 20, 1e-4}, {11, 29, 30, 1e-4}, {-2, 29, 30, 1e-4}, {1, 27, 28, 1e-4},
+        {6, 31, 32, 1e-4}, {11, 12, 13, 1}, {11, 16, 17, 1}, {-2, 3, 3, 1e-6}, {6, 7, 7, 1e-6}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << "type " << c.type << ", width " << c.width);
-        Problem p = grid(c.type, c.width, c.width + 1, 1, c.diagonal), z = p;
+        Problem p = grid(c.type, c.width, c.height, 1, c.diagonal), z = p;
         Solver solver(c.type);
         solver.iparm(36) = 1;
         ASSERT_EQ(solver.call(12, p), 0);
         ASSERT_EQ(solver.call(-22, z), 0);
         EXPECT_EQ(solver.iparm(14), 0);
-        for (int i = 0; i < p.n; ++i) {
-            Values unit(std::size_t(p.n) * p.parts()), x;
-            unit[std::size_t(i) * p.parts()] = 1;
-            ASSERT_EQ(solver.call(33, p, unit, x), 0);
-            const double largest = std::abs(*std::ranges::max_element(x, {}, [](double v) { return std::abs(v); }));
-            for (int k = z.ia[i] - 1; k < z.ia[i + 1] - 1; ++k) {
-                if (z.ja[k] != i + 1) continue;
-                ASSERT_NEAR(z.a[k * p.parts()], x[i * p.parts()], 1e-7 * largest) << i;
-            }
-        }
+        expect_rows_by_solves(solver, p, z);
     }
 }
 
@@ -500,14 +517,48 @@ TEST_F(Inverse, KeepsItsDigitsWherePivotsGrow)
         solver.iparm(11) = solver.iparm(13) = solver.iparm(21) = solver.iparm(36) = 1;
         ASSERT_EQ(solver.call(12, a), 0);
         ASSERT_EQ(solver.call(-22, z), 0);
+        expect_rows_by_solves(solver, p, z);
+    }
+}
+
+/// Small pivots make numbers grow, which does no harm here.
+TEST_F(Inverse, OfFlowsIsQuick)
+{
+    Problem p = flows(-2, 100, 100, 1e-3), z = p;
+    Solver solver(-2);
+    solver.iparm(36) = 1;
+    ASSERT_EQ(solver.call(12, p), 0);
+    invert_quickly(solver, z);
+    EXPECT_EQ(solver.iparm(14), 0);
+    expect_rows_by_solves(solver, p, z, 1000);
+}
+
+/// As statisticians have them.
+TEST_F(Inverse, OfSmoothFieldIsQuick)
+{
+    constexpr int side = 110, n = side * side;
+    struct { double diagonal; bool adds_up; int doubtful; } const cases[] = {{1e-5, true, 0}, {1e-10, false, 1}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.diagonal);
+        std::vector<std::map<int, double>> row(n), square(n);
+        for (int i = 0; i < n; ++i)
+            for (const int j : {i % side ? i - 1 : i, i % side < side - 1 ? i + 1 : i, i - side, i + side})
+                if (j != i && j >= 0 && j < n) row[i][i] += 1, row[i][j] -= 1;
+        std::vector<Entry> entries;
         for (int i = 0; i < n; ++i) {
-            Values unit(std::size_t(n) * p.parts()), x;
-            unit[std::size_t(i) * p.parts()] = 1;
-            ASSERT_EQ(solver.call(33, a, unit, x), 0);
-            const int k = z.ia[i] - 1;
-            EXPECT_NEAR(z.a[std::size_t(k) * p.parts()], x[std::size_t(i) * p.parts()], 1e-7 * std::abs(*std::ranges::max_element(x, {}, [](double v) { return std::abs(v); })))
-                << "type " << type << ", " << i;
+            square[i][i] = c.diagonal;
+            for (const auto& [k, v] : row[i])
+                for (const auto& [j, w] : row[k]) square[i][j] += v * w;
+            for (const auto& [j, v] : square[i]) entries.push_back({i, j, v});
+            if (c.adds_up) entries.push_back({i, n, 1});
         }
+        Problem p = from_entries(-2, n + c.adds_up, entries);
+        Solver solver(-2);
+        ASSERT_EQ(solver.call(12, p), 0);
+        invert_quickly(solver, p);
+        EXPECT_EQ(solver.iparm(14), c.doubtful);
+        if (c.adds_up) EXPECT_NEAR(p.a[p.ia[1] - 2] * n, 1, 1e-8);
+        else EXPECT_NEAR(p.a[0] * n * c.diagonal, 1, 1e-3);
     }
 }
 

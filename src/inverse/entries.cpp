@@ -9,6 +9,7 @@
 
 #include "base/error.h"
 #include "base/part_file.h"
+#include "base/random.h"
 #include "base/threads.h"
 #include "inverse/columns.h"
 #include "inverse/places.h"
@@ -158,33 +159,46 @@ std::shared_ptr<Factor> without_values(const Factor& factor, const Matrix& matri
     result->type = factor.type;
     result->options = factor.options;
     result->scaling = factor.scaling;
+    result->others = factor.others;
     result->inverted = std::make_shared<InvertedMatrix>(matrix);
     return result;
 }
 
-/// Nobody refines an inverse, so it has to prove itself. Larger differences than this mean that digits may be lost.
-constexpr double largest_misfit = 1e-7;
+/// Nobody refines an inverse, so it has to prove itself. Larger errors than this mean that digits may be lost.
+constexpr double largest_error = 1e-7;
 
 struct Found {
     Values values;
-    double misfit = std::numeric_limits<double>::infinity();
-    bool is_right() const { return misfit <= largest_misfit; }
+    double error = std::numeric_limits<double>::infinity();     // at most, in relation to the largest entry of each column
+    const Factor* from = nullptr;       // that is this inverse now, unless it was kept; null: it is gone
+    bool is_right() const { return error <= largest_error; }
 };
 
-/// Whether the same factorization serves an inverse better with less perturbation, or in double precision. A new analysis takes longer.
+/// Whether the same factorization serves an inverse better with less perturbation, or in double precision, or has to come again. A new analysis takes longer.
 bool is_coarse(const Factor& factor)
 {
-    return factor.options.single_precision || (factor.summary.perturbed > 0 && is_general(factor.type) && factor.options.perturbation < 13);
+    return factor.inverted || factor.options.single_precision ||
+           (factor.summary.perturbed > 0 && is_general(factor.type) && factor.options.perturbation < 13);
 }
 
+/// Null where numbers overflow, as they may next to tiny pivots.
 std::shared_ptr<Factor> factorize_finely(const Matrix& matrix, const Analysis& a, const Factor& before, int threads)
-{
+try {
     auto result = std::make_shared<Factor>();
     FactorOptions options = before.options;
     options.single_precision = false;
     if (is_general(before.type)) options.perturbation = 13;
     factorize({.analysis = a, .matrix = matrix, .options = options, .scaling = before.scaling, .threads = threads}, *result);
     return result;
+} catch (const Failure& failure) {
+    if (failure.kind != ErrorClass::numerical) throw;
+    return nullptr;
+}
+
+/// Products that solves for all columns take.
+double work_of_solves(const Analysis& a, MatrixType type)
+{
+    return double(parts(type) * parts(type)) * a.n * double(a.lower_values() + a.upper_values());
 }
 
 /// Where diagonal blocks have factors of their own: the analysis of the whole matrix, whose factor gives its entries of the inverse at once. Null where that
@@ -195,11 +209,10 @@ std::shared_ptr<const Analysis> analysis_as_one_block(const Analysis& a, const M
     Plan plan = a.plan;
     plan.separates_blocks = false;
     std::shared_ptr<const Analysis> whole = analyse(matrix, plan, {a.matched_row, {}, a.scaling}, nullptr);
-    const double product = parts(matrix.type) * parts(matrix.type), solves = product * a.n * double(a.lower_values() + a.upper_values());
-    return whole->operations < solves ? whole : nullptr;
+    return whole->operations < work_of_solves(a, matrix.type) ? whole : nullptr;
 }
 
-/// Looks for the entries of the inverse in some places, the last ones being those that misfit() needs.
+/// Looks for the entries of the inverse in some places, those of places_of() among them.
 struct Search {
     const Matrix& matrix;
     const Analysis& analysis;
@@ -207,21 +220,19 @@ struct Search {
     int threads;
     InversionTimes times = {};
 
-    /// take() gets the values from a system that has the digits for that.
-    template <class Take> Found find(const System& system, const Take& take) const
-    {
-        constexpr double much = 500;                    // an inversion may square that, which leaves ten digits
-        if (system.factor.summary.perturbed > 0) return {};
-        const Noise noise(system);
-        if (!(noise.growth <= much)) return {};
-        Found found{take()};
-        found.misfit = misfit(matrix, &*found.values.end() - matrix.rows.entries() * std::ptrdiff_t(parts(matrix.type)), noise);
-        return found;
-    }
-
+    /// Inversions lose what solves do, unless numbers grow. Then two of them are compared.
     Found from(const Analysis& a, std::shared_ptr<Factor>& factor, Keep keep)
     {
-        return find({matrix, a, *factor, {.threads = threads}}, [&] { return take_entries(a, factor, places, keep, threads, times); });
+        constexpr double much = 500;                    // an inversion may square that, which leaves ten digits
+        constexpr double margin = 100;                  // both may be wrong in the same direction
+        if (factor->summary.perturbed > 0) return {};
+        const Losses losses({matrix, a, *factor, {.threads = threads}});
+        const bool grows = !(losses.growth <= much);
+        if (!grows && losses.change <= largest_error) return {take_entries(a, factor, places, keep, threads, times), losses.change, factor.get()};
+        Found found{in_other_units(a, *factor, 0)};     // the factor stays as it is as long as others may do better
+        if (found.values.empty()) return found;
+        found.error = grows ? margin * difference(matrix, places, found.values, in_other_units(a, *factor, 1)) : losses.change;
+        return found;
     }
 
     Found from_other(const Factor& own, Pivots pivots, bool& lacks_memory)
@@ -230,8 +241,8 @@ struct Search {
         if (!other) return {};
         if (const OrthogonalFactor* const orthogonal = other->orthogonal.get()) {
             if (orthogonal->missing() > 0) throw Failure(ErrorClass::numerical, 0, "the matrix is singular");
-            return find({matrix, analysis, other->factor, {.threads = threads}, orthogonal},
-                        [&] { return find_places(*orthogonal, General(matrix), places, threads); });
+            const double change = Losses({matrix, analysis, other->factor, {.threads = threads}, orthogonal}).change;
+            return {find_places(*orthogonal, General(matrix), places, threads), change};
         }
         auto factor = std::make_shared<Factor>(std::move(other->factor));
         return from(*other->analysis, factor, Keep::nothing);
@@ -245,23 +256,51 @@ struct Search {
         const std::shared_ptr<const Analysis> whole = analysis_as_one_block(analysis, matrix);
         if (!whole) return {};
         std::shared_ptr<Factor> factor = factorize_finely(matrix, *whole, own, threads);
-        return from(*whole, factor, Keep::nothing);
+        return factor ? from(*whole, factor, Keep::nothing) : Found();
     } catch (const std::exception&) {
         return {};
+    }
+
+    /// From a factor of the same matrix in other units, which has other rounding errors. Empty where pivots are replaced.
+    Values in_other_units(const Analysis& a, const Factor& own, int choice)
+    {
+        const auto unit = [&](int i) { return random_number(std::uint64_t(choice) * a.n + i, 0.7, 1.4); };
+        const auto scaled = [&](Values values, const Places& at) {
+            for (std::size_t k = 0, parts = vx::parts(matrix.type); k < values.size(); ++k) values[k] *= unit(at[k / parts].row) * unit(at[k / parts].column);
+            return values;
+        };
+        const Values changed = scaled({matrix.values, matrix.values + std::size_t(matrix.rows.entries()) * parts(matrix.type)}, places_of(matrix));
+        const Matrix other{matrix.type, matrix.rows, changed.data()};
+        std::shared_ptr<Factor> factor = factorize_finely(own.type == matrix.type ? other : General(other), a, own, threads);
+        if (!factor || factor->summary.perturbed > 0) return {};
+        return scaled(take_entries(a, factor, places, Keep::nothing, threads, times), places);
     }
 
     /// From the first of the other factors that is good enough.
     Found from_others(const Factor& own, Found best)
     {
+        constexpr double enough = 1e-4, a_second = 1e9; // four digits will do where the last factor takes longer, which may have to solve for all columns
+        const bool is_slow = work_of_solves(analysis, matrix.type) > a_second;
         bool lacks_memory = false;
         for (const Pivots pivots : all_pivots) {
-            if (best.is_right()) break;
+            if (best.is_right() || (pivots == Pivots::reflections && is_slow && best.error <= enough)) break;
             Found found = from_other(own, pivots, lacks_memory);
-            if (found.misfit < best.misfit) best = std::move(found);
+            if (found.error < best.error) best = std::move(found);
         }
-        if (std::isinf(best.misfit) && lacks_memory) throw std::bad_alloc();
-        if (std::isinf(best.misfit)) throw Failure(ErrorClass::numerical, 0, "no factor does without replaced pivots: the matrix is singular, or nearly so");
+        if (std::isinf(best.error) && lacks_memory) throw std::bad_alloc();
+        if (std::isinf(best.error)) throw Failure(ErrorClass::numerical, 0, "no factor does without replaced pivots: the matrix is singular, or nearly so");
         return best;
+    }
+
+    /// From the caller's factor, or from others where that loses digits.
+    Found run(std::shared_ptr<Factor>& factor, Keep keep)
+    {
+        Found best = from_one_block(*factor);
+        if (best.is_right()) return best;
+        std::shared_ptr<Factor> finer = is_coarse(*factor) ? factorize_finely(matrix, analysis, *factor, threads) : nullptr;
+        std::shared_ptr<Factor>& own = finer ? finer : factor;
+        if (!own->inverted) best = from(analysis, own, finer ? Keep::nothing : keep);
+        return from_others(*own, std::move(best));
     }
 };
 
@@ -270,16 +309,11 @@ Values entries_for_export(const Analysis& a, const Factor& lost, Places places)
 {
     const Matrix matrix = *lost.inverted;
     const std::size_t wanted = places.size();
-    const Places all = places_of(matrix);
-    places.insert(places.end(), all.end() - matrix.rows.entries(), all.end());
-    Search search{matrix, a, places, a.plan.threads};
-    Found found = search.from_one_block(lost);
-    if (!found.is_right()) {
-        std::shared_ptr<Factor> own = factorize_finely(matrix, a, lost, search.threads);
-        found = search.from_others(*own, search.from(a, own, Keep::nothing));
-    }
-    found.values.resize(wanted * parts(matrix.type));
-    return found.values;
+    std::ranges::copy(places_of(matrix), std::back_inserter(places));
+    auto factor = std::make_shared<Factor>(lost);
+    Values values = Search{matrix, a, places, a.plan.threads}.run(factor, Keep::nothing).values;
+    values.resize(wanted * parts(matrix.type));
+    return values;
 }
 
 } // namespace
@@ -301,15 +335,8 @@ try {
         const Matrix& matrix = is_there ? callers : *copy;
         const std::shared_ptr<Factor> lost = keep == Keep::nothing ? without_values(*factor, matrix) : nullptr;
         Search search{matrix, analysis, places, threads};
-        found = search.from_one_block(*factor);
-        bool is_own = false;
-        if (!found.is_right()) {
-            std::shared_ptr<Factor> finer = is_coarse(*factor) ? factorize_finely(matrix, analysis, *factor, threads) : nullptr;
-            std::shared_ptr<Factor>& own = finer ? finer : factor;
-            found = search.from(analysis, own, finer ? Keep::nothing : keep);
-            is_own = found.is_right() && !finer;
-            found = search.from_others(*own, std::move(found));
-        }
+        found = search.run(factor, keep);
+        const bool is_own = found.from == factor.get();
         if (!is_own && keep == Keep::file) with_factor_on_file(*factor, [] {});     // callers count on the files
         if (lost && !is_own) factor = lost;
         report = {search.times, !found.is_right()};

@@ -42,21 +42,18 @@ Values solve_for_places(const Analysis& a, const Factor& factor, const Places& p
 /// The same without pivots. general: the matrix that was factorized. Places where its transpose has no entry take solves.
 Values find_places(const OrthogonalFactor& factor, const Matrix& general, const Places& places, int threads);
 
-/// Where a matrix has entries. Those of a general one are followed by the same places in its transpose.
+/// Where a matrix has entries. Those of a general one are followed by the same places in its transpose, where the inverse has its large ones.
 Places places_of(const Matrix& matrix);
 
-/// What rounding errors leave in solutions of a few equations with random right-hand sides, and in inverses.
-struct Noise {
-    explicit Noise(const System& system);
+/// The largest difference between two inverses, in relation to the largest entry of each column.
+double difference(const Matrix& matrix, const Places& places, const Values& one, const Values& other);
 
-    double growth = 1;                              // roundings of the terms of an equation
-    std::vector<double> unknown;                    // by row of the inverse
-    std::vector<double> equation;                   // by column: in that unit
+/// What solves with a factor lose, by random right-hand sides.
+struct Losses {
+    explicit Losses(const System& system);
+
+    double growth = 1;              // the largest residual of an equation, in roundings of its terms
+    double change = 0;              // what a second solve adds to an unknown, in proportion
 };
-
-/// How far an inverse is from the right one, as far as that can be seen: rows of the matrix times its columns give 1. Errors along a direction that the matrix
-/// nearly loses are spread over all rows, so their sum counts, too. Others cancel each other out there, and the noise is compared with the largest entry in each
-/// column. transposed: by entry of the matrix, that of the inverse in the transposed place.
-double misfit(const Matrix& matrix, const double* transposed, const Noise& noise);
 
 } // namespace vx

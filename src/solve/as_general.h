@@ -49,7 +49,8 @@ public:
         pattern_.index.reserve(rows.entries() + std::size_t(count));
         values_.reserve(pattern_.index.capacity() * parts);
         for (int i = 0; i < rows.n; ++i) {
-            for (int k = rows.first(i); i < end && k < rows.end(i) && rows.column(k) < end; ++k) {
+            for (int k = rows.first(i); i < end && k < rows.end(i); ++k) {
+                if (rows.column(k) >= end) continue;
                 pattern_.index.push_back(rows.column(k));
                 values_.insert(values_.end(), matrix.values + std::int64_t(k) * parts, matrix.values + (k + std::int64_t(1)) * parts);
             }

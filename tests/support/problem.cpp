@@ -49,7 +49,7 @@ std::vector<double> Problem::times(const std::vector<double>& x, bool transposed
         for (int i = 0; i < n; ++i)
             for (int k = ia[i] - 1; k < ia[i + 1] - 1; ++k) {
                 const int j = ja[k] - 1;
-                const Complex v = value(k);
+                const Complex v = is_hermitian() && i == j ? value(k).real() : value(k);
                 const Complex mirrored = is_hermitian() ? std::conj(v) : v;
                 if (is_triangle()) {
                     add(i, (transposed ? mirrored : v) * load(j));

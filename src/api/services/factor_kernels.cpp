@@ -159,7 +159,7 @@ void write_summary(const Summary& summary, double log_determinant, const Argumen
     double& logdet = *arg.at<double>(list.logdet);
     logdet = !list.eps || arg.word(30) == 1 ? log_determinant : 0;
     if (list.eps && arg.word(30) == 1 && arg.word(list.iscale) > 0)         // that of the matrix before it was scaled
-        for (int i = 0; i < arg.word(6); ++i) logdet -= 2 * std::log(arg.at<double>(list.scale)[i]);
+        for (int i = 0; i < arg.word(6) - arg.word(list.nschur); ++i) logdet -= 2 * std::log(arg.at<double>(list.scale)[i]);
 }
 
 void factorize_arrays(MatrixType type, bool single, const FactorList& list, void* const* all)

@@ -1,0 +1,304 @@
+#include "support/known.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+#include <utility>
+
+namespace vx::test {
+
+namespace {
+
+Known::Number number(const Problem& p, const double* x, int i) { return p.is_complex() ? Known::Number(x[2 * i], x[2 * i + 1]) : Known::Number(x[i]); }
+
+bool is_positive(const Problem& p) { return p.type == 2 || p.type == 4; }
+
+/// All entries, row by row.
+Known::Numbers whole(const Problem& p)
+{
+    Known::Numbers a(std::size_t(p.n) * p.n);
+    for (int i = 0; i < p.n; ++i)
+        for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) {
+            const int j = p.ja[k] - 1;
+            const Known::Number v = p.is_hermitian() && i == j ? p.value(k).real() : p.value(k);
+            a[std::size_t(i) * p.n + j] = v;
+            if (p.is_triangle()) a[std::size_t(j) * p.n + i] = p.is_hermitian() ? std::conj(v) : v;
+        }
+    return a;
+}
+
+} // namespace
+
+Known::Known(Problem given) : matrix(std::move(given)), whole_(whole(matrix)), row_(matrix.n, 1), column_(matrix.n, 1)
+{
+    make_comparable();
+    inverse_ = scaled_;
+    invert();
+    std::vector<long double> size(matrix.n);
+    for (int i = 0; i < matrix.n; ++i) {
+        determinant_ -= std::log(row_[i]) + std::log(column_[i]);
+        for (int j = 0; j < matrix.n; ++j) size[i] += std::abs(scaled_[at(i, j)]);
+    }
+    for (int i = 0; i < matrix.n; ++i) {
+        long double sum = 0;
+        for (int j = 0; j < matrix.n; ++j) sum += std::abs(inverse_[at(i, j)]) * size[j];
+        if (condition_ <= double(sum) || std::isnan(sum)) condition_ = double(sum);         // NaN stays
+    }
+}
+
+void Known::make_comparable()
+{
+    const int n = matrix.n;
+    std::vector<long double> size(whole_.size());
+    std::ranges::transform(whole_, size.begin(), [](Number v) { return std::abs(v); });
+    for (int pass = 0; pass < 20; ++pass) {
+        std::vector<long double> row(n), column(n);
+        for (int i = 0; i < n; ++i)
+            for (int j = 0; j < n; ++j) {
+                const long double own = size[at(i, j)] * row_[i] * column_[j];
+                row[i] = std::max(row[i], own);
+                column[j] = std::max(column[j], own);
+            }
+        for (int i = 0; i < n; ++i) {
+            row_[i] /= std::sqrt(row[i]);
+            column_[i] /= std::sqrt(column[i]);
+        }
+    }
+    scaled_ = whole_;
+    for (int i = 0; i < n; ++i)
+        for (int j = 0; j < n; ++j) scaled_[at(i, j)] *= row_[i] * column_[j];
+}
+
+/// By Gauss–Jordan elimination.
+void Known::invert()
+{
+    const int n = matrix.n;
+    Numbers& a = inverse_;
+    std::vector<int> from(n);
+    for (int k = 0; k < n; ++k) {
+        int p = k;
+        for (int i = k; i < n; ++i)
+            if (std::norm(a[at(i, k)]) > std::norm(a[at(p, k)])) p = i;
+        from[k] = p;
+        if (p != k) {
+            determinant_ += Number(0, M_PIl);
+            std::swap_ranges(&a[at(k, 0)], &a[at(k, 0)] + n, &a[at(p, 0)]);
+        }
+        const Number pivot = std::exchange(a[at(k, k)], 1);
+        determinant_ += Number(std::log(std::abs(pivot)), std::arg(pivot));
+        for (int j = 0; j < n; ++j) a[at(k, j)] /= pivot;
+        for (int i = 0; i < n; ++i) {
+            if (i == k || a[at(i, k)] == 0.0L) continue;
+            const Number f = std::exchange(a[at(i, k)], 0);
+            for (int j = 0; j < n; ++j) a[at(i, j)] -= f * a[at(k, j)];
+        }
+    }
+    for (int k = n - 1; k >= 0; --k)
+        if (from[k] != k)
+            for (int i = 0; i < n; ++i) std::swap(a[at(i, k)], a[at(i, from[k])]);
+}
+
+bool Known::takes_any_order() const
+{
+    if (is_positive(matrix)) return true;
+    for (int i = 0; i < matrix.n; ++i) {
+        long double row = 0, column = 0;
+        for (int j = 0; j < matrix.n; ++j) {
+            row += std::abs(whole_[at(i, j)]);
+            column += std::abs(whole_[at(j, i)]);
+        }
+        if (!(std::max(row, column) < 2 * std::abs(whole_[at(i, i)]))) return false;
+    }
+    return true;
+}
+
+/// Rotations make it diagonal.
+int Known::positive_eigenvalues() const
+{
+    const int n = matrix.n;
+    std::vector<long double> a(scaled_.size());
+    std::ranges::transform(scaled_, a.begin(), [](Number v) { return v.real(); });
+    for (int pass = 0; pass < 12; ++pass)
+        for (int p = 0; p < n; ++p)
+            for (int q = p + 1; q < n; ++q) {
+                if (a[at(p, q)] == 0) continue;
+                const long double angle = std::atan2(2 * a[at(p, q)], a[at(q, q)] - a[at(p, p)]) / 2, c = std::cos(angle), s = std::sin(angle);
+                const auto rotate = [=](long double& x, long double& y) {
+                    const long double old = std::exchange(x, c * x - s * y);
+                    y = s * old + c * y;
+                };
+                for (int k = 0; k < n; ++k) rotate(a[at(p, k)], a[at(q, k)]);
+                for (int k = 0; k < n; ++k) rotate(a[at(k, p)], a[at(k, q)]);
+            }
+    int positive = 0;
+    for (int i = 0; i < n; ++i) positive += a[at(i, i)] > 0;
+    return positive;
+}
+
+Known::Numbers Known::schur(const Problem& given, std::vector<long double>& terms) const
+{
+    const int m = matrix.n, n = given.n, size = n - m;
+    const Numbers a = vx::test::whole(given);
+    Numbers s(std::size_t(size) * size), x(m);
+    terms.resize(s.size());
+    for (int j = 0; j < size; ++j) {
+        long double largest = 0;
+        for (int i = 0; i < m; ++i) {
+            x[i] = 0;
+            for (int k = 0; k < m; ++k) x[i] += inverse(i, k) * a[std::size_t(k) * n + m + j];
+            largest = std::max(largest, std::abs(x[i]) / column_[i]);
+        }
+        for (int i = 0; i < size; ++i) {
+            const Number* row = &a[std::size_t(m + i) * n];
+            const std::size_t at = std::size_t(i) * size + j;
+            s[at] = row[m + j];
+            terms[at] = std::abs(row[m + j]);
+            for (int k = 0; k < m; ++k) {
+                s[at] -= row[k] * x[k];
+                terms[at] += std::abs(row[k]) * column_[k] * largest;
+            }
+        }
+    }
+    return s;
+}
+
+Known::Numbers Known::solution(const double* b, bool transposed) const
+{
+    Numbers x(matrix.n);
+    for (int i = 0; i < matrix.n; ++i)
+        for (int j = 0; j < matrix.n; ++j) x[i] += (transposed ? inverse(j, i) : inverse(i, j)) * number(matrix, b, j);
+    return x;
+}
+
+double Known::error(const double* x, const Numbers& exact, bool transposed, const std::vector<char>& marked) const
+{
+    const std::vector<long double>& unit = transposed ? row_ : column_;
+    long double largest = 0, off = 0;
+    for (int i = 0; i < matrix.n; ++i) {
+        largest = std::max(largest, std::abs(exact[i]) / unit[i]);
+        if (!marked[i]) continue;
+        if (const long double d = std::abs(number(matrix, x, i) - exact[i]) / unit[i]; !(d <= off)) off = d;
+    }
+    return off == 0 ? 0 : double(off / largest);
+}
+
+Known::Fit Known::fit(const double* x, const double* b, bool transposed) const
+{
+    Fit fit{};
+    long double left = 0, right = 0;
+    for (int i = 0; i < matrix.n; ++i) {
+        Number r = number(matrix, b, i);
+        long double terms = std::abs(r);
+        right += std::norm(r);
+        for (int j = 0; j < matrix.n; ++j) {
+            const Number term = whole_[transposed ? at(j, i) : at(i, j)] * number(matrix, x, j);
+            r -= term;
+            terms += std::abs(term);
+        }
+        left += std::norm(r);
+        if (const double part = r == 0.0L ? 0 : double(std::abs(r) / terms); !(part <= fit.equation)) fit.equation = part;
+    }
+    fit.whole = left == 0 ? 0 : double(std::sqrt(left / right));
+    return fit;
+}
+
+Problem leading_block(const Problem& p, int size)
+{
+    std::vector<Entry> entries;
+    for (int i = 0; i < size; ++i)
+        for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k)
+            if (p.ja[k] <= size) entries.push_back({i, p.ja[k] - 1, p.value(k)});
+    return from_entries(p.type, size, std::move(entries));
+}
+
+namespace {
+
+double uniform(std::mt19937& random) { return random() / 2147483647.5 - 1; }
+
+} // namespace
+
+Places::Places(int type, int n, unsigned seed) : partner_(n)
+{
+    std::mt19937 random(seed);
+    empty_.type = type;
+    const int shape = int(random() % 5), degree = int(random() % 5), width = 1 + int(random() % 6);
+    const bool general = type == 11 || type == 13, has_diagonal = is_positive(empty_) || random() % 2;
+    std::iota(partner_.begin(), partner_.end(), 0);
+    if (general && random() % 3 == 0) std::shuffle(partner_.begin(), partner_.end(), random);
+    else if (!is_positive(empty_) && random() % 2)
+        for (int i = 0; i + 1 < n; i += 2) std::swap(partner_[i], partner_[i + 1]);
+    const auto has_entry = [&](int i, int j) {
+        switch (shape) {
+        case 0: return int(random() % n) < degree;
+        case 1: return std::abs(i - j) <= width;
+        case 2: return std::max(i, j) >= n - width || std::min(i, j) < width / 3;
+        case 3: return i / width == j / width || (i + j) % 23 == 0;
+        default:                                                            // blocks that follow each other, small or large
+            const int size = width > 4 ? 8 * width : width;
+            return i / size == j / size || (i > j && int(random() % n) < degree);
+        }
+    };
+    std::vector<Entry> entries;
+    for (int i = 0; i < n; ++i)
+        for (int j = general ? 0 : i; j < n; ++j) {
+            if (j != partner_[i] && !(i == j ? has_diagonal : has_entry(i, j))) continue;
+            entries.push_back({i, j, 0});
+            if (!general && i != j) entries.push_back({j, i, 0});
+        }
+    empty_ = from_entries(type, n, std::move(entries));
+    if (random() % 8 == 0)
+        for (int i = 0; i < n; ++i) std::shuffle(&empty_.ja[empty_.ia[i] - 1], &empty_.ja[0] + empty_.ia[i + 1] - 1, random);
+}
+
+Problem Places::fill(unsigned seed) const
+{
+    std::mt19937 random(seed);
+    Problem p = empty_;
+    const int n = p.n;
+    enum { strong, plain, rough };              // partners outweigh all others together, some, or are like them
+    const int kind = is_positive(p) ? int(strong) : int(random() % 3), range = std::array{0, 4, 12}[random() % 3];
+    const auto any = [&]() -> Complex {
+        if (kind != rough) return p.is_complex() ? Complex(uniform(random), uniform(random)) : Complex(uniform(random));
+        const double power = range > 0 && random() % 4 == 0 ? std::pow(10, range * uniform(random)) : 1;
+        const double x = random() % 3 == 0 ? uniform(random) : int(random() % 3) - 1;
+        return power * (p.is_complex() ? Complex(x, int(random() % 3) - 1) : Complex(x));
+    };
+    std::vector<double> row(n, 1), column(n, 1), sum(n, 1);
+    if (random() % 4 == 0) {
+        for (double& size : row) size = std::pow(10, 4 * uniform(random));
+        column = row;
+        if (!p.is_triangle()) std::shuffle(column.begin(), column.end(), random);
+    }
+    for (const bool partners : {false, true})
+        for (int i = 0; i < n; ++i)
+            for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) {
+                const int j = p.ja[k] - 1;
+                if ((j == partner_[i]) != partners) continue;
+                Complex v = any();
+                if (!partners) {
+                    sum[i] += std::abs(v);
+                    sum[j] += std::abs(v);
+                } else if (kind != rough) {
+                    const double size = kind == strong ? sum[i] + sum[j] : 4;
+                    v = is_positive(p) ? size : p.is_complex() && !(p.is_hermitian() && i == j) ? std::polar(size, M_PI * uniform(random))
+                                                                                                : std::copysign(size, uniform(random));
+                }
+                v *= row[i] * column[j];
+                p.a[k * p.parts()] = v.real();
+                if (p.is_complex()) p.a[2 * k + 1] = v.imag();      // on the diagonal of Hermitian matrices it doesn't count
+            }
+    if (random() % 64 == 0) p.a[random() % p.entries() * p.parts()] = random() % 2 ? std::nan("") : HUGE_VAL;
+    return p;
+}
+
+void Places::change(Problem& p, unsigned seed) const
+{
+    std::mt19937 random(seed);
+    for (int i = 0; i < p.n; ++i)
+        for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k)
+            if (random() % 4 == 0)
+                for (int part = 0; part < p.parts(); ++part) p.a[k * p.parts() + part] *= p.ja[k] - 1 == partner_[i] ? 1.25 : 0.75;
+}
+
+} // namespace vx::test

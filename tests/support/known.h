@@ -1,0 +1,68 @@
+#pragma once
+
+#include <random>
+
+#include "support/problem.h"
+
+namespace vx::test {
+
+/// A small matrix and what dense algebra tells about it. Units in which its rows and columns are of the same size take no digits from that.
+class Known {
+public:
+    using Number = std::complex<long double>;
+    using Numbers = std::vector<Number>;
+
+    explicit Known(Problem given);
+
+    /// How much relative errors of the entries can change solutions in those units. No number if the matrix is singular.
+    double condition() const { return condition_; }
+    Number inverse(int i, int j) const { return inverse_[at(i, j)] * column_[i] * row_[j]; }
+    /// Logarithm of the modulus and phase of the determinant.
+    Number determinant() const { return determinant_; }
+    /// Whether no pivot can be small beside what stands next to it.
+    bool takes_any_order() const;
+    /// Of a real symmetric matrix.
+    int positive_eigenvalues() const;
+    /// The Schur complement of the other equations of `whole`, which begins with this matrix, row by row; `terms` bounds what each entry adds up.
+    Numbers schur(const Problem& whole, std::vector<long double>& terms) const;
+    /// The solution of op(A)·x = b.
+    Numbers solution(const double* b, bool transposed) const;
+    /// The largest |x(i) - exact(i)| of the marked entries in relation to all of the exact solution.
+    double error(const double* x, const Numbers& exact, bool transposed, const std::vector<char>& marked) const;
+
+    /// How well x fulfils op(A)·x = b: the largest |r| / (|op(A)|·|x| + |b|) of an equation, and ‖r‖ / ‖b‖.
+    struct Fit { double equation, whole; };
+    Fit fit(const double* x, const double* b, bool transposed) const;
+
+    const Problem matrix;
+
+private:
+    std::size_t at(int i, int j) const { return std::size_t(i) * matrix.n + j; }
+    void make_comparable();
+    void invert();
+
+    Numbers whole_, scaled_, inverse_;
+    std::vector<long double> row_, column_;         // what they were multiplied by
+    Number determinant_;
+    double condition_ = 1;
+};
+
+/// The first equations alone.
+Problem leading_block(const Problem& problem, int size);
+
+/// Places of entries, for matrices of one structure.
+class Places {
+public:
+    Places(int type, int n, unsigned seed);
+
+    /// Random values for them: mostly of well conditioned matrices, some are singular.
+    Problem fill(unsigned seed) const;
+    /// Other values for a few entries.
+    void change(Problem& problem, unsigned seed) const;
+
+private:
+    Problem empty_;
+    std::vector<int> partner_;                      // where each row may have its largest entry
+};
+
+} // namespace vx::test
