@@ -558,7 +558,7 @@ Problem boundary_values()
         const bool is_condition = i < 2 || i >= m * steps + 2;
         for (int j = 0; j < m; ++j) {
             const int r = (i + 2) % m;
-            const double q = r == j ? 3 : std::sin(7 * r + 3 * j), slope = (i % 2 ? 20. : -20.) / steps;
+            const double q = r == j ? 3 : std::sin(7 * r + 3 * j), slope = (r < m / 2 ? 10. : -10.) / steps;
             if (is_condition) entries.push_back({i, i < 2 ? j : m * steps + j, q});
             else entries.push_back({i, first + j, -q * (1 + slope)}), entries.push_back({i, first + m + j, q * (1 - slope)});
         }
