@@ -284,7 +284,10 @@ struct Search {
     Found from_wider_factor(const Factor& own)
     try {
         bool lacks_memory = false;
-        if (analysis.fixed > 0) return from_other(own, Pivots::pairs, Found().error, lacks_memory);
+        if (analysis.fixed > 0) {
+            Found found = from_other(own, Pivots::pairs, Found().error, lacks_memory);
+            return found.is_right() ? found : Found();
+        }
         const double work = work_beside_factor(analysis, own, places);
         constexpr double passes = 4, entry = 1000;      // of a factorization that the new inverse takes, and what its analysis does
         if (work <= passes * analysis.operations + entry * analysis.entries) return {};
@@ -317,7 +320,7 @@ struct Search {
     /// From the first of the other factors that is good enough.
     Found from_others(const Factor& own, Found best)
     {
-        constexpr double a_second = 1e9;                // the last factor may take many times the operations
+        constexpr double a_second = 1e8;                // the last factor may take a hundred times the operations
         const bool is_slow = analysis.operations > a_second;
         bool lacks_memory = false;
         for (const Pivots pivots : all_pivots) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <new>
 #include <numeric>
 
 #include "base/random.h"
@@ -83,13 +84,15 @@ Values invert(const OrthogonalFactor& factor, const Matrix& general, const Place
     return values;
 }
 
-/// Of the same matrix in other units; nothing where it seems to be singular there.
+/// Of the same matrix in other units. Nothing where it seems to be singular there, or there is no memory for a second factor.
 Values invert_in_other_units(const OrthogonalFactor& factor, const Matrix& general, const Places& places, int threads)
-{
+try {
     const Values changed = in_units(general, 0);
     const Matrix other{general.type, general.rows, changed.data()};
     const auto second = OrthogonalFactor::of(other, threads, std::numeric_limits<double>::infinity(), factor.structure);
     return second->missing() > 0 ? Values() : in_units(general.type, places, invert(*second, other, places, threads), 0);
+} catch (const std::bad_alloc&) {
+    return {};
 }
 
 } // namespace
