@@ -143,8 +143,8 @@ bool Search::needs_patience() const
 
 Verdict Search::run(RefineResult& result)
 {
-    constexpr Pivots usual[] = {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::reflections, Pivots::large_entries};
-    constexpr Pivots for_singular[] = {Pivots::reflections, Pivots::large_entries, Pivots::earlier, Pivots::pairs, Pivots::rows};
+    constexpr Pivots usual[] = {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::triangle, Pivots::reflections, Pivots::large_entries};
+    constexpr Pivots for_singular[] = {Pivots::reflections, Pivots::large_entries, Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::triangle};
     const bool gives_way = this->gives_way();
     work_with(system_, true, gives_way ? 0 : most_iterations);
     const bool has_tried = gives_way && is_open() && (work_with(Pivots::earlier) || work_with(Pivots::pairs));
