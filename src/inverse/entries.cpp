@@ -364,26 +364,17 @@ try {
     if (!has_inverse(factor->type)) return {};
     if (factor->holds != Factor::Holds::factor || analysis.plan.schur > 0) throw Failure(ErrorClass::input, ErrorNumber::no_factor, "no factor to invert");
     const Matrix callers{factor->type, rows, values};
-    const std::shared_ptr<const MatrixCopy> copy = factor->copy;
-    const bool is_there = fingerprint(callers) == factor->matrix;
     const Places places = places_of(callers);
-    InverseReport report;
-    Found found;
-    if (!is_there && !copy) {
-        report.doubtful = has_uneven_pivots(*factor);
-        found.values = take_entries(analysis, factor, places, keep, threads, report.times);
-    } else {
-        const Matrix& matrix = is_there ? callers : *copy;
-        const std::shared_ptr<Factor> lost = keep == Keep::nothing ? without_values(*factor, matrix) : nullptr;
-        Search search{matrix, analysis, places, threads};
-        found = search.run(factor, keep);
-        const bool is_own = found.from == factor.get();
-        if (!is_own && keep == Keep::file) with_factor_on_file(*factor, [] {});     // callers count on the files
-        if (lost && !is_own) factor = lost;
-        report = {search.times, !found.is_right()};
-    }
+    const std::shared_ptr<const MatrixCopy> copy = factor->copy;
+    const Matrix& matrix = copy ? *copy : callers;      // which may hold other values by now
+    const std::shared_ptr<Factor> lost = keep == Keep::nothing ? without_values(*factor, matrix) : nullptr;
+    Search search{matrix, analysis, places, threads};
+    const Found found = search.run(factor, keep);
+    const bool is_own = found.from == factor.get();
+    if (!is_own && keep == Keep::file) with_factor_on_file(*factor, [] {});     // callers count on the files
+    if (lost && !is_own) factor = lost;
     std::copy_n(found.values.data(), rows.entries() * std::size_t(parts(callers.type)), values);
-    return report;
+    return {search.times, !found.is_right()};
 } catch (const std::bad_alloc&) {
     throw Failure(ErrorClass::inversion, 0);
 }
