@@ -22,7 +22,7 @@ extern "C" {
  * pt: 64 pointer-sized words that belong to the library from now on. Between calls they may move to another place, as members of C++ objects
  * do; fill the old place with zeros then, which are an empty handle.
  * iparm and dparm: 64 entries each. iparm[2], the number of threads, is kept. solver: 0 direct, 1 iterative for the types -2, 6 and 11; the
- * others get the direct one. error: 0. */
+ * others get the direct one, for which dparm stays as it is: who switches to the iterative one later has to fill dparm[0] to [8]. error: 0. */
 void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, double *dparm, int *error);
 
 /* Analyses, factorizes, solves or releases, as phase says.
@@ -31,7 +31,8 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *           2 real, symmetric positive definite   4 Hermitian positive definite        13 complex
  *          -2 real, symmetric                    -4 Hermitian                           6 complex, symmetric
  *   phase  11 analyse, 12 and factorize, 13 and solve; 22 factorize, 23 and solve; 33 solve; -22 entries of the inverse;
- *           0 release the factor of mnum, -1 release everything; -3 version in error, 720000 for 7.2.0. -22 puts (A^-1)(i,j) into the place of a(i,j);
+ *           0 release the factor of mnum, -1 release everything; -3 version in error, 720000 for 7.2.0; -2 always answers with 18 in error
+ *           and 23 in iparm[0], and does nothing else. -22 puts (A^-1)(i,j) into the place of a(i,j);
  *           for types 2, 4 and -4 it does nothing, with error 0, unless the matrix is diagonal: say that a positive definite one is of type -2.
  *           It needs a whole factor, so none beside a Schur complement, and with iparm(36) = 0 takes it: call 22 before the next 33
  *   a, ia, ja   compressed rows with columns ascending; the symmetric and Hermitian types give the upper triangle only. Diagonal
@@ -51,7 +52,7 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *   12, 22, -22      mtype, n, a, ia, ja
  *   13, 23           the same with b and x
  *   33               mtype, n, b, x. a, ia and ja help to refine solutions, but these are those of the matrix that was factorized
- *   0, -1, -3        nothing else
+ *   0, -1, -2, -3    nothing else
  * and null for the rest, where maxfct, mnum and nrhs then are 1 and msglvl is 0. Phase 33 needs a, ia and ja, too, when the matrix is
  * diagonal, since no factor is kept then, and the iterative solver needs them in all phases from 11 to 33.
  *

@@ -680,8 +680,8 @@ void blkpre_vextral_(const int *nsuper, const int *n, const int *lenup_max, cons
  * luperm(i) goes to lnz(|map2(i)|), the sign is negative when the other triangle is meant. With iscale not 0 map5(i) is the
  * row of the matrix that it lands in. The second function does the same with map3 and map4 for U, behind the items of L; w
  * counts those of U. Row mc64perm(i) of the matrix is row i of the graph; ktype below 11: all rows are their own. luperm,
- * map2, map4 and map5 have room for as many numbers as there are entries. Arguments w1 .. w6 are not used. Without memory
- * map1(1) is 0. */
+ * map2, map4 and map5 have room for as many numbers as there are entries. Arguments w1 .. w6 are not used. map1(1) is 0
+ * without memory, or where an entry has no place. */
 void invs_perm_mod_vextral_(const int *n, const int *ia, const int *ja, const int *perm, const int *invp, const int *nsuper,
                             const int *xsuper, const int64_t *xlindx, const int *lindx, const int64_t *xlnz, int *luperm, int *w1,
                             int *w2, int *w3, int *w4, int *w5, int *w6, int *map1, int64_t *map2, int *map5, const int *iscale);

@@ -163,6 +163,7 @@ TEST(Refinement, NeedsNoMatrixFromCallers)
             ASSERT_EQ(s.call(phase, *matrix, b, x), 0);
             ASSERT_EQ(s.call(33, none, b, x), 0);
             EXPECT_LT(backward_error(*matrix, x, b), 1e-12) << "phase " << phase;
+            ASSERT_EQ(s.call(33, *matrix, b, x), 0);        // who brings it once may not do so again
         }
         s.iparm(8) = -99;                               // as the factor gives it
         ASSERT_EQ(s.call(33, none, b, x), 0);

@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
+#include <numeric>
 #include <string>
 
 #include "support/near.h"
@@ -63,11 +64,13 @@ TEST(Driver, ADiagonalMatrixNeedsNoHandle)
     b = {1, 1, 1};
     EXPECT_EQ(s.call(13, p, b, x), -4);
     EXPECT_EQ(s.call(33, p, b, x), -7);
+    s.iparm(6) = 2;
+    p.a[1] = 1;
+    EXPECT_EQ(s.call(13, p, b, x), -7);
 
     const int phase = 13, one = 1, none = -1, silent = 0;
     int error = 0;
     s.iparm(6) = 1;
-    p.a[1] = 1;
     vextral(s.pt.data(), &one, &one, &p.type, &phase, &p.n, p.a.data(), p.ia.data(), p.ja.data(), nullptr, &none, &s.iparm(1), &silent,
             b.data(), x.data(), &error, &s.dparm(1));
     EXPECT_EQ(error, -7) << "less than no right-hand side";
@@ -104,6 +107,14 @@ TEST(Driver, ADiagonalMatrixIsSolvedInPartsLikeAnyOther)
         schur.iparm(38) = 0;
         ASSERT_EQ(schur.call(13, p, b, x), 0);
         expect_near(x, {1, 0.25, 16});
+
+        Solver late(type);                  // only iparm(40) counts after the analysis
+        ASSERT_EQ(late.call(12, p), 0);
+        late.iparm(5) = late.iparm(31) = late.iparm(38) = late.iparm(40) = 1;
+        x = {7, 7, 7};
+        ASSERT_EQ(late.call(23, p, b, x), 0);
+        expect_near(x, {1, 0.25, 16});
+        EXPECT_EQ(std::accumulate(late.perm.begin(), late.perm.end(), 0), 6);
     }
     Solver s(13);
     Problem p = from_entries(13, 2, {{0, 1, Complex(0, 2)}, {1, 0, 3}});
@@ -214,6 +225,15 @@ TEST(Driver, OrdersGoInAndOutThroughPerm)
     ASSERT_EQ(s.call(22, p), 0);
     EXPECT_NE(s.perm, order) << "pivots were interchanged";
     EXPECT_TRUE(std::is_permutation(order.begin(), order.end(), s.perm.begin()));
+
+    Solver marked(1);                       // whose equations also stand there. This matrix is analysed twice
+    Problem turned = from_entries(1, 3, {{0, 0, 0}, {0, 1, 2}, {1, 0, 4}, {1, 1, 0}, {2, 2, 8}});
+    Vector b{2, 4, 0}, x{7, 7, 7};
+    marked.iparm(31) = marked.iparm(40) = 2;
+    marked.iparm(30) = 1;
+    marked.perm = {1, 1, 0};
+    ASSERT_EQ(marked.call(13, turned, b, x), 0);
+    expect_near(x, {1, 1, 7});
 }
 
 TEST(Driver, NewValuesGetAScalingOfTheirOwnOnRequest)
@@ -272,6 +292,28 @@ TEST(Driver, MatrixNumbersKeepTheirFactors)
     expect_near(x, {5, 3});
 }
 
+/// A factor goes when another matrix takes its number, whoever that one is handed to.
+TEST(Driver, SolutionsAreThoseOfTheLastMatrix)
+{
+    struct Call { int phase, matrix, iterative; };
+    const struct { const char* name; std::vector<Call> calls; } cases[] = {
+        {"for the iterative solver", {{12, 0, 0}, {22, 1, 1}, {33, 1, 0}}},
+        {"released there", {{12, 0, 0}, {0, 0, 1}, {33, 1, 0}}},
+        {"diagonal", {{12, 0, 0}, {22, 2, 0}, {33, 1, 0}}}};
+    for (const int type : {-2, 6, 11})
+        for (const auto& c : cases) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", " << c.name);
+            Problem matrices[] = {grid(type, 3, 3, 1, 5), grid(type, 3, 3, 1, 7), from_entries(type, 2, {{0, 0, 2}, {1, 1, 3}})};
+            Solver s(type, 1, true);
+            Vector b = random_vector(9 * matrices[0].parts()), x;
+            for (const auto& [phase, matrix, iterative] : c.calls) {
+                s.iparm(32) = iterative;
+                ASSERT_EQ(s.call(phase, matrices[matrix], b, x), 0) << "phase " << phase;
+            }
+            EXPECT_LT(residual(matrices[1], x, b), 1e-14);
+        }
+}
+
 TEST(Driver, AnOlderFactorServesLaterMatrices)
 {
     for (const int type : {-2, 6, 13}) {
@@ -301,6 +343,12 @@ TEST(Driver, AnOlderFactorServesLaterMatrices)
         for (Problem* next : {&later, &p, &other}) {
             x = b;
             ASSERT_EQ(s.call(23, *next, x, x), 0);
+            EXPECT_LT(residual(*next, x, b), 1e-12);
+        }
+        for (Problem* next : {&later, &p, &other}) {
+            x = b;
+            ASSERT_EQ(s.call(22, *next), 0);
+            ASSERT_EQ(s.call(33, *next, x, x), 0);
             EXPECT_LT(residual(*next, x, b), 1e-12);
         }
     }
@@ -335,9 +383,15 @@ TEST(Driver, AnOlderFactorServesForWholeSolutionsAlone)
         ASSERT_EQ(s.call(23, later, b, x), 0);
         x.resize(c.x.size());
         expect_near(x, c.x);
-        s.iparm(33) = 1;
-        ASSERT_EQ(s.call(22, later), 0);
-        EXPECT_NEAR(s.dparm(33), std::log(c.determinant), 1e-14);
+        for (const bool late : {false, true}) {         // phase 33 asks for the determinant, when 22 has left the older factor
+            s.iparm(33) = 1;
+            ASSERT_EQ(s.call(22, p), 0);
+            s.iparm(33) = !late;
+            ASSERT_EQ(s.call(22, later), 0);
+            s.iparm(33) = 1;
+            ASSERT_EQ(s.call(33, later, b, x), 0);
+            EXPECT_NEAR(s.dparm(33), std::log(c.determinant), 1e-14);
+        }
     }
 }
 
@@ -549,6 +603,13 @@ TEST(Driver, ImaginaryPartsOnAHermitianDiagonalCountAsZero)
                     EXPECT_EQ(x, y);
                     EXPECT_EQ(solver.dparm(33), same.dparm(33));
                 }
+    Problem turned = from_entries(-4, 2, {{0, 0, Complex(2, 7)}, {0, 1, Complex(1, 1)}, {1, 1, Complex(3, 9)}});
+    std::swap(turned.ja[0], turned.ja[1]);                  // the diagonal entry is not the first one of its row
+    for (const int k : {0, 1}) std::swap(turned.a[k], turned.a[2 + k]);
+    Vector b{3, 1, 4, -1}, x;
+    ASSERT_EQ(Solver(-4).call(13, turned, b, x), 0);
+    expect_near(x, {1, 0, 1, 0});
+
     Problem diagonal = from_entries(-4, 2, {{0, 0, Complex(2, 7)}, {1, 1, -4}});
     Solver solver(-4);
     ASSERT_EQ(solver.call(-22, diagonal), 0);

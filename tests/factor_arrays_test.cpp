@@ -215,6 +215,17 @@ TEST(FactorArrays, AreRefusedWhenTheyDescribeNoFactor)
     }
 }
 
+/// Handles keep what lies between blocks beside the factor, for which these arrays have no place.
+TEST(FactorArrays, AreRefusedForMatricesInBlocks)
+{
+    for (const Kind& kind : kinds) {
+        if (!kind.is_general()) continue;
+        Problem p = from_entries(kind.type, 4, {{0, 0, 8}, {0, 1, 1}, {0, 2, 1}, {1, 0, 1}, {1, 1, 8}, {1, 3, 1}, {2, 2, 8}, {3, 1, 1}, {3, 3, 8}});
+        const Handle handle(kind, p);
+        EXPECT_EQ(Arrays(kind, p, handle).factorize(kind.factorize[0]), -1) << kind.name;
+    }
+}
+
 TEST(FactorArrays, TakeSingularMatricesAsAHandleDoes)
 {
     constexpr double nan = std::numeric_limits<double>::quiet_NaN();

@@ -563,6 +563,19 @@ TEST(Factorization, RecomputesWhatChanged)
             ASSERT_EQ(solver.call(22, changed), 0);
             EXPECT_NEAR(solver.dparm(33), std::log(6 * n - 1), 1e-9);
             EXPECT_EQ(mark, !uses_marks);
+
+            solver.iparm(33) = 0;                               // marks count from the last matrix on, also if the factor is older
+            solver.iparm(4) = -81;
+            changed.a = p.a;
+            ASSERT_EQ(solver.call(22, changed), 0);
+            solver.iparm(33) = 1;
+            solver.iparm(4) = 0;
+            ASSERT_EQ(solver.call(22, changed), 0);
+            EXPECT_NEAR(solver.dparm(33), std::log(n + 1), 1e-9);
+            changed = chain(type, n, -5);
+            changed.ja.resize(2 * p.ja.size());
+            changed.ja.back() = 1;
+            ASSERT_EQ(solver.call(22, changed), 0);
             if (type == -2) {
                 EXPECT_EQ(solver.iparm(22), n - 1);
                 EXPECT_EQ(solver.iparm(23), 1);
@@ -572,6 +585,41 @@ TEST(Factorization, RecomputesWhatChanged)
             fresh.iparm(41) = 1;
             ASSERT_EQ(fresh.call(12, changed), 0);
             EXPECT_NEAR(fresh.dparm(33), std::log(6 * n - 1), 1e-9);
+        }
+}
+
+/// Good matrices whose pivots vanish or grow in the given order. Another analysis would help, or pivots that are replaced.
+TEST(Factorization, FindsOtherPivotsForMarkedChangesAndBesideOtherFactors)
+{
+    const struct { const char* name; int type, single, schur, matrices, marked; } cases[] = {
+        {"beside another factor", 1, 1, 0, 2, 0}, {"marked", -2, 1, 0, 1, 1}, {"marked, with a Schur complement", 1, 0, 2, 1, 1}};
+    for (const auto& c : cases)
+        for (int seed = 1; seed <= 10; ++seed) {
+            SCOPED_TRACE(testing::Message() << c.name << ", " << seed);
+            constexpr int n = 200;
+            const std::vector<double> random = random_vector(3 * n, seed);
+            std::vector<Entry> entries;
+            for (int i = 0; i < n; ++i) {
+                const bool is_paired = random[i / 2] < 0.5 && (i ^ 1) < n;              // with the next or the last one, and without a diagonal entry
+                if (!is_paired) entries.push_back({i, i, 1.5 + random[i] / 2});
+                for (const int j : {i - 1, i + 1})
+                    if (j >= 0 && j < n) entries.push_back({i, j, is_paired && j == (i ^ 1) ? 1.5 + random[n + i] / 2 : random[2 * n + i] / 4});
+            }
+            Problem p = from_entries(c.type, n, entries);
+            p.ja.resize(2 * p.ja.size());
+            p.ja.back() = 1;
+            Solver s(c.type);
+            s.maxfct = c.matrices;
+            s.iparm(38) = c.schur;
+            ASSERT_EQ(s.call(12, p), 0);
+            s.mnum = c.matrices;
+            s.iparm(29) = c.single;
+            s.iparm(41) = c.marked;
+            std::vector<double> b = random_vector(n), x;
+            ASSERT_EQ(s.call(23, p, b, x), 0);
+            if (c.schur == 0) {
+                EXPECT_LT(residual(p, x, b), 1e-3);
+            }
         }
 }
 

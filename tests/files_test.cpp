@@ -479,6 +479,27 @@ TEST(FactorFiles, OfSmallMatricesMayBeReplaced)
     }
 }
 
+/// Where refinement is forbidden and the factor in files, another factor still helps the equations before a Schur complement.
+TEST(FactorFiles, OfLeadingEquationsMayBeReplacedForSolves)
+{
+    const Folder folder;
+    for (const int type : {-2, 6})
+        for (const double small : {1e-9, 1e-11}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", " << small);
+            Problem p = from_entries(type, 4, {{0, 0, small}, {0, 1, 1}, {1, 1, 1}, {1, 2, 1}, {2, 2, 3}, {2, 3, 1}, {3, 3, 4}}), leading = p;
+            leading.a[5 * p.parts()] = 0;
+            leading.a[6 * p.parts()] = 1;
+            Solver s(type);
+            s.iparm(21) = s.iparm(34) = s.iparm(38) = s.iparm(50) = 1;
+            s.iparm(10) = small < 1e-10 ? 5 : 8;
+            const std::vector<double> ones(4 * p.parts(), 1);
+            std::vector<double> b = leading.times(ones), x;
+            ASSERT_EQ(s.call(12, p), 0);
+            ASSERT_EQ(s.call(33, p, b, x), 0);
+            for (const double value : x) EXPECT_NEAR(value, 1, 1e-14);
+        }
+}
+
 /// Pivots of 1 and -1 take 10^16 from the last diagonal entry and give it back; no factor in memory may replace this one.
 TEST(FactorFiles, TellOfSchurComplementsThatLostTheirDigits)
 {

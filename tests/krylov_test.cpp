@@ -38,8 +38,8 @@ KrylovResult run(const Case& c, Values& x)
     };
     x.resize(size);
     precondition(c.b.data(), x.data());
-    return iterate({.conjugate_gradients = c.conjugate_gradients, .tolerance = c.tolerance}, parts == 2, n, columns, multiply,
-                   precondition, c.b.data(), x.data());
+    return improve_with_old_factor({.conjugate_gradients = c.conjugate_gradients, .tolerance = c.tolerance}, parts == 2, n, columns, multiply,
+                                   precondition, c.b.data(), x.data());
 }
 
 TEST(Krylov, ConvergesOrTellsWhyNot)

@@ -18,7 +18,7 @@ const char* name_of(Reader reader)
     case Reader::analysis: return "analysis";
     case Reader::factorization: return "factorization";
     case Reader::every_call: return "every call";
-    case Reader::iteration: return "iterative solver";
+    case Reader::iterative_mode: return "iterative solver";
     case Reader::nobody: return "";
     }
     return "";

@@ -43,9 +43,10 @@ TEST(Options, AnalysesWriteTheirOwnDefaultsWhenAsked)
 {
     constexpr Defaults automatic[] = {{1, 13, 0, 0, 0}, {2, 0, 0, 0, 0}, {-2, 8, 0, 0, 1}, {3, 13, 0, 0, 0}, {4, 0, 0, 0, 0},
                                       {-4, 8, 0, 0, 1}, {6, 8, 0, 0, 1}, {11, 13, 1, 1, 0}, {13, 13, 1, 1, 0}};
-    for (const Defaults& d : automatic) {
+    for (int k = 0; k < 2 * int(std::size(automatic)); ++k) {
+        const Defaults& d = automatic[k / 2];
         Solver s(d.type, 4);
-        Problem p = grid(d.type, 3, 3, 1, 5);
+        Problem p = k % 2 ? from_entries(d.type, 2, {{0, 0, 2}, {1, 1, 3}}) : grid(d.type, 3, 3, 1, 5);       // one needs no factor
         s.iparm(1) = 0;
         s.iparm(2) = 4;
         s.iparm(6) = s.iparm(40) = 1;

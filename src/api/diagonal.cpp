@@ -30,9 +30,7 @@ bool wants_factor(const Request& r)
     if (r.factors > 1) return true;
     if (r.factorizes() && r.iparm(Parameter::pivot_order) > 0) return true;
     if (r.solves() && r.iparm(Parameter::solve_step) != 0) return true;
-    if (!r.analyses()) return false;
-    const bool parts = r.iparm(Parameter::partial_solve) > 0 || r.iparm(Parameter::schur) > 0;
-    return r.iparm(Parameter::caller_order) < 0 || (r.iparm(Parameter::own_values) == 1 && parts);
+    return r.analyses() && (r.iparm(Parameter::caller_order) < 0 || r.iparm(Parameter::partial_solve) > 0 || r.iparm(Parameter::schur) > 0);
 }
 
 std::string missing_pivot(const DiagonalCheck& check) { return "row " + std::to_string(std::abs(check.error)) + " has no pivot"; }
@@ -55,15 +53,17 @@ bool needs_no_factor(Request& r)
     const bool has_factor = handle && handle->analysis->n == r.n && handle->analysis->entries == r.n;   // that of another matrix does not count
     if (has_factor) return false;
     if (!wants_factor(r)) return true;
-    if (!handle || r.factors == 1) r.phase = 10 + r.phase % 10;
+    r.was_diagonal = !r.analyses() && (!handle || r.factors == 1);
+    if (r.was_diagonal) r.phase = 10 + r.phase % 10;
     return false;
 }
 
 int solve_without_factor(const Request& r)
 {
-    check_columns(r);
+    check_parameters(r);
     if (r.phase != 11) check_array(r.a, "a");
     check_vectors(r);
+    if (r.phase != 33) release_factor(r.pt, r.number);
     const bool transposed = r.iparm(Parameter::transposed) > 0;
     if (!transposed) r.iparm(Parameter::transposed) = -1;
     Outputs outputs;

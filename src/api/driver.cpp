@@ -24,7 +24,6 @@
 #include "solve/checks.h"
 #include "solve/good_factor.h"
 #include "solve/signs.h"
-#include "solve/singular.h"
 #include "sparse/real_diagonal.h"
 
 namespace vx {
@@ -59,7 +58,7 @@ private:
     void check_determinant();
     void count_solve();
     void solve();
-    void iterate(const IterationMode& mode, bool old_factor);
+    void solve_with_old_factor(const OldFactorMode& mode, bool old_factor);
     std::shared_ptr<const Scaling> scaling();
     const Matrix& matrix();
     Matrix callers_matrix() const;
@@ -89,7 +88,6 @@ void Call::run()
     if (r_.phase == 0) return release_factor();
     if (r_.phase == -1 || r_.analyses()) release_all();
     if (r_.phase == -1) return;
-    if (r_.analyses() && r_.iparm(Parameter::own_values) == 0) write_automatic_defaults(r_.type, r_.iparm);
     const bool solves_alone = r_.phase == 33;
     std::unique_lock<std::mutex> lock;
     if (handle_) lock = std::unique_lock<std::mutex>(handle_->mutex);
@@ -105,16 +103,19 @@ void Call::run()
 
     slot_ = &handle_->slots[r_.number];
     analysis_ = handle_->analysis;
-    const IterationMode mode(r_);
-    const bool keeps_factor = handle_->has_factor(r_.number) && (r_.phase == 33 || mode.keeps_factor(r_, *handle_->analysis, *slot_));
+    const OldFactorMode mode(r_);
+    const bool iterates = r_.solves() && mode.wanted && gives_solutions(*analysis_, solve_options(r_, analysis_->plan));
+    const bool wants_own = slot_->is_older && iterates && r_.iparm(Parameter::determinant) == 1;
+    const bool keeps_factor = handle_->has_factor(r_.number) && (r_.phase == 33 ? !wants_own : mode.keeps_factor(r_, *analysis_, *slot_));
+    slot_->is_older |= keeps_factor && !solves_alone;
+    const bool may_factorize = keeps_factor && slot_->is_older;         // once iterations take longer
     if (!keeps_factor) factorize();
     else if (r_.iparm(Parameter::determinant) == 1 && !slot_->determinant) check_determinant();
     factor_ = slot_->factor;
     return_numbers();
     if (solves_alone) count_solve();
     if (lock) lock.unlock();
-    const Analysis& analysis = *analysis_;
-    if (r_.solves() && mode.wanted && gives_solutions(analysis, solve_options(r_, analysis.plan))) iterate(mode, keeps_factor && !solves_alone);
+    if (iterates) solve_with_old_factor(mode, may_factorize);
     else if (r_.solves()) solve();
     return_memory();
 }
@@ -132,7 +133,7 @@ void Call::release_factor()
     if (!handle_) return;
     if (r_.number < 1 || r_.number > handle_->room)
         throw Failure(ErrorClass::input, ErrorNumber::released_number, "wrong matrix number, clean " + std::to_string(r_.number));
-    if (handle_->slots.erase(r_.number) > 0) released_ = r_.number;
+    if (vx::release_factor(r_.pt, r_.number)) released_ = r_.number;
     out_.memory = Outputs::Memory();
 }
 
@@ -163,10 +164,11 @@ void Call::factorize()
 /// Forgets what was known of an earlier factor. One that others still solve with stays theirs.
 void Call::clear_slot()
 {
-    slot_->determinant.reset();
-    slot_->bounds.reset();
-    slot_->solves = 0;
-    if (!slot_->factor || is_shared(slot_->factor)) slot_->factor = std::make_shared<Factor>();
+    std::shared_ptr<Factor> factor = std::move(slot_->factor);
+    if (!factor || is_shared(factor)) factor = std::make_shared<Factor>();
+    if (slot_->is_older) factor->holds = Factor::Holds::nothing;            // marks tell what changed since the last matrix
+    *slot_ = Slot();
+    slot_->factor = std::move(factor);
     out_.refinement_steps = out_.iteration = 0;
     out_.perturbed = out_.positive = out_.negative = 0;        // a failure leaves no earlier counts
     out_.residual = 0;
@@ -196,8 +198,7 @@ bool Call::factorize_as_analysed()
                   .marks = r_.iparm(Parameter::marked_changes) > 0 ? r_.ja + analysis.entries : nullptr,
                   .threads = r_.iparm(Parameter::threads)};
     const bool alone = handle_->slots.size() == 1;      // so nothing but this factor depends on the analysis
-    const FactorUse use{.may_analyse = alone && (analysis.plan.partial_solve == 0 || r_.analyses()),
-                        .is_refined = handle_->refines.value_or(r_.solves() && may_refine())};
+    const FactorUse use{.may_analyse = alone, .is_refined = handle_->refines.value_or(r_.solves() && may_refine())};
     if (!make_factor(job, use, *slot.factor)) return false;
     check_factor();
     slot.seconds = times_.factorization = wall_seconds() - prepared;
@@ -228,7 +229,7 @@ void Call::check_factor()
 void Call::analyse_anew()
 {
     slot_->factor.reset();
-    analysis_ = vx::analyse_anew(matrix(), *handle_->analysis, r_.perm);
+    analysis_ = vx::analyse_anew(matrix(), *handle_->analysis);
     handle_->analysis = analysis_;
     matrix_.reset();                                    // it may have become one of another type
     handle_->numbered.reset();
@@ -300,21 +301,27 @@ void Call::solve()
 }
 
 /// A factor that proves too old is replaced once. That of the matrix itself needs no iteration.
-void Call::iterate(const IterationMode& mode, bool old_factor)
+void Call::solve_with_old_factor(const OldFactorMode& mode, bool may_factorize)
 {
     times_.iteration = 0;
-    const auto solve = [&](bool old) {
+    std::unique_lock lock(handle_->mutex);              // others may be solving, too
+    const auto solve = [&](bool gives_way) {
         const ScopeTimer timer(times_.steps), own(times_.iteration);
-        return solve_by_iteration(r_, matrix(), mode, *analysis_, *factor_, *slot_, old);
+        Slot slot = *slot_;
+        lock.unlock();
+        const KrylovResult result = vx::solve_with_old_factor(r_, matrix(), mode, *analysis_, *factor_, slot, gives_way);
+        lock.lock();
+        slot_->steps = slot.steps;
+        return result;
     };
-    KrylovResult result = solve(old_factor);
-    if (result.status != 0 && old_factor && !mode.patient) {
-        const std::lock_guard lock(handle_->mutex);
+    KrylovResult result = solve(may_factorize);
+    if (result.status != 0 && may_factorize && !mode.patient) {
         factorize();
         factor_ = slot_->factor;
         return_numbers();
         result = solve(false);
     }
+    lock.unlock();
     const bool may_solve = result.status != 0 && result.status != KrylovResult::no_method;
     if (may_solve && fingerprint(matrix()) == factor_->matrix) return this->solve();
     out_.iteration = result.report();
@@ -463,11 +470,13 @@ int run(const Request& request) noexcept
     if (needs_team && has_lost_threads() && on_deputy([&] { error = run(request); })) return error;
     return guarded(request, [&] {
         Request r = request;
+        const bool iterates = r.iparm(Parameter::iterative_solver) == 1;
+        if (r.analyses() && !iterates && r.iparm(Parameter::own_values) == 0) write_automatic_defaults(r.type, r.iparm);
         if (needs_no_factor(r)) return solve_without_factor(r);
         if (r.phase == -22) return invert(r);
         const bool dumps = asks_for_dumps();
         if (dumps && r.phase / 10 != 0) dump_matrix(r);
-        return r.iparm(Parameter::iterative_solver) == 1 ? iterate(r) : carry_out(r, dumps);
+        return iterates ? solve_iteratively(r) : carry_out(r, dumps);
     });
 }
 

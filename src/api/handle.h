@@ -22,6 +22,7 @@ struct Slot {
     std::shared_ptr<const ErrorBounds> bounds;  // for their errors, once they are worth the time
     double seconds = 0;                 // that the factorization took
     int steps = 0;                      // of an iteration that cost less than a new factor; 0: that one is due
+    bool is_older = false;              // the last matrix went without a factor of its own: this is that of an earlier one
 };
 
 /// The structure of the factor numbered from 1, for programs that read it in place.
@@ -64,6 +65,15 @@ inline Handle* handle_of(const std::uintptr_t* pt)
 {
     Handle* const handle = any_handle(pt);
     return handle && handle->analysis ? handle : nullptr;
+}
+
+/// Releases the factor of a matrix number, if there is one: another matrix takes its place. Returns whether there was.
+inline bool release_factor(const std::uintptr_t* pt, int number)
+{
+    Handle* const handle = any_handle(pt);
+    if (!handle) return false;
+    const std::lock_guard lock(handle->mutex);
+    return handle->slots.erase(number) > 0;
 }
 
 /// Releases everything; the handle is fresh again.

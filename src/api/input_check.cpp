@@ -47,22 +47,21 @@ bool has_empty_equation(const Matrix& matrix)
     return std::ranges::count(seen, 0) > 0;
 }
 
+} // namespace
+
 void check_parameters(const Request& r)
 {
-    check_columns(r);
     const int place = r.iparm(Parameter::solution_in_b), ordering = r.iparm(Parameter::ordering);
+    refuse_if(r.number > r.factors, 3, "mnum, the matrix that this call is about, is at most maxfct",
+              "[VEXTRAL] *** Input check: max_fac_store_in %d matrix_number_in %d", r.factors, r.number);
+    refuse_if(r.number < 1 && r.phase != 11, 4, "mnum, the matrix that this call is about, is at least 1",
+              "[VEXTRAL] *** Input check: matrix_number_new %d ido %d are incompatible", r.number, r.phase);
+    refuse_if(r.solves() && r.columns < 1, 9, "this phase solves: nrhs, the number of right-hand sides, is at least 1",
+              "[VEXTRAL] *** Input check: nb_new  %d  ido %d are incompatible", r.columns, r.phase);
     refuse_if(!is_allowed(Parameter::solution_in_b, place), 10, "iparm(6) is 0 or 1",
               "[VEXTRAL] *** Input check: iparam(6) %d (out of bounds)", place);
     refuse_if(!is_allowed(Parameter::ordering, ordering) && r.iparm(Parameter::supernode_width) != 1, 11, "iparm(2), the ordering, is 0 to 4",
               "[VEXTRAL] *** Input check: preprocessing %d (out of bounds)", ordering);
-}
-
-} // namespace
-
-void check_columns(const Request& r)
-{
-    refuse_if(r.solves() && r.columns < 1, 9, "this phase solves: nrhs, the number of right-hand sides, is at least 1",
-              "[VEXTRAL] *** Input check: nb_new  %d  ido %d are incompatible", r.columns, r.phase);
 }
 
 bool has_one_entry_a_row(const Request& r)
@@ -96,10 +95,6 @@ void check_input(const Request& r, const Handle* handle)
     refuse_if(r.phase < 10 || r.phase > 33, 1, no_such_phase, "[VEXTRAL ]*** Input check: ido_new %d (out of bounds)", r.phase);
     refuse_if(r.factors > slots, 2, "the analysis made room for maxfct matrices, and no more",
               "[VEXTRAL] *** Input check: max_fac_store_new %d _old %d are incompatible", r.factors, slots);
-    refuse_if(r.number > r.factors, 3, "mnum, the matrix that this call is about, is at most maxfct",
-              "[VEXTRAL] *** Input check: max_fac_store_in %d matrix_number_in %d", r.factors, r.number);
-    refuse_if(r.number < 1 && r.phase != 11, 4, "mnum, the matrix that this call is about, is at least 1",
-              "[VEXTRAL] *** Input check: matrix_number_new %d ido %d are incompatible", r.number, r.phase);
     refuse_if(!is_known(r.type), 15, "mtype is 1, 2, -2, 3, 4, -4, 6, 11 or 13",
               "[VEXTRAL] *** Input check: matrix_type_new %d (out of bounds)", r.type);
     if (stored) {
@@ -110,7 +105,7 @@ void check_input(const Request& r, const Handle* handle)
     }
     refuse_if(r.n < 1, 7, "n, the number of equations, is at least 1", "[VEXTRAL] *** Input check: neqns_new %d", r.n);
 
-    const bool iterates = r.solves() && IterationMode(r).wanted && (!stored || gives_solutions(*stored, solve_options(r, stored->plan)));
+    const bool iterates = r.solves() && OldFactorMode(r).wanted && (!stored || gives_solutions(*stored, solve_options(r, stored->plan)));
     if (r.phase != 33 || iterates) {            // other solves need no matrix
         check_array(r.ia, "ia");
         check_array(r.ja, "ja");
@@ -124,7 +119,8 @@ void check_input(const Request& r, const Handle* handle)
     if (r.factorizes() || iterates || (r.analyses() && matches(r))) check_array(r.a, "a");
     check_vectors(r);
     refuse_if(!r.takes_steps(), 20, no_such_phase, "*** wrong controlstep parameter ido %d", r.phase);
-    refuse_if(!r.analyses() && !stored, 100000, "call phase 11 or 12 first. If the matrix is diagonal, pass ia, ja and a to this phase instead",
+    const bool needs_analysis = !r.analyses() && r.iparm(Parameter::iterative_solver) != 1;
+    refuse_if(needs_analysis && !stored, 100000, "call phase 11 or 12 first. If the matrix is diagonal, pass ia, ja and a to this phase instead",
               "[VEXTRAL] *** error vextral: clean impossible (ido?)", r.phase);
 }
 

@@ -25,7 +25,7 @@ void check_input(const Request& request, const Handle* handle);
 /// Throws what callers hear of a matrix with another pattern than the one that was analysed.
 [[noreturn]] void refuse_pattern();
 
-/// The part of it that every solve needs: how many right-hand sides there are.
-void check_columns(const Request& request);
+/// The part of it that concerns parameters, whatever the matrix.
+void check_parameters(const Request& request);
 
 } // namespace vx

@@ -4,8 +4,8 @@
 
 namespace vx {
 
-/// The iterative mode: solves with a Krylov method, for which analysis and factorization make a preconditioner. Phases that it does not
-/// know do nothing. Returns the error word; throws Failure.
-int iterate(const Request& request);
+/// The iterative mode: solves with a Krylov method, for which analysis and factorization make a preconditioner. Returns the error word;
+/// throws Failure.
+int solve_iteratively(const Request& request);
 
 } // namespace vx

@@ -1,7 +1,6 @@
 #include "api/older_factor.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <cstdlib>
 
@@ -41,7 +40,7 @@ bool are_solutions(Equations& equations, double tolerance, int columns, const do
 
 } // namespace
 
-IterationMode::IterationMode(const Request& request)
+OldFactorMode::OldFactorMode(const Request& request)
 {
     const std::int64_t value = request.iparm(Parameter::old_factor), digits = std::abs(value) / 10;
     const std::int64_t kind = request.iparm(Parameter::own_values) == 1 ? std::abs(value) % 10 : std::abs(value);
@@ -51,15 +50,15 @@ IterationMode::IterationMode(const Request& request)
     if (request.iparm(Parameter::own_values) == 1 && digits != 0) tolerance = std::pow(10.0, double(-digits));
 }
 
-bool IterationMode::keeps_factor(const Request& request, const Analysis& analysis, const Slot& slot) const
+bool OldFactorMode::keeps_factor(const Request& request, const Analysis& analysis, const Slot& slot) const
 {
     if (!wanted || request.phase / 10 != 2 || request.iparm(Parameter::iteration) < 0 || slot.steps <= (patient ? 0 : 4)) return false;
     if (slot.factor->holds != Factor::Holds::factor) return false;          // an inverse can't solve
     return request.iparm(Parameter::determinant) != 1 && gives_solutions(analysis, solve_options(request, analysis.plan));
 }
 
-KrylovResult solve_by_iteration(const Request& r, const Matrix& matrix, const IterationMode& mode, const Analysis& analysis, const Factor& factor,
-                                Slot& slot, bool old_factor)
+KrylovResult solve_with_old_factor(const Request& r, const Matrix& matrix, const OldFactorMode& mode, const Analysis& analysis, const Factor& factor,
+                                   Slot& slot, bool old_factor)
 {
     const SolveOptions options = solve_options(r, analysis.plan);
     const auto solve = [&](const double* in, double* out) { vx::solve(analysis, factor, options, r.columns, in, out); };
@@ -84,14 +83,14 @@ KrylovResult solve_by_iteration(const Request& r, const Matrix& matrix, const It
     const auto multiply = [&](const double* in, double* out) { equations.product().multiply(r.columns, in, out); };
     KrylovResult result;
     for (int round = 1; result.status == 0; ++round) {
-        const KrylovResult next = iterate(krylov, is_complex(analysis.plan.type), r.n, r.columns, multiply, solve, b, x);
+        const KrylovResult next = improve_with_old_factor(krylov, is_complex(analysis.plan.type), r.n, r.columns, multiply, solve, b, x);
         result.steps += next.steps;
         // Corrections of what is right already are rounding errors, with which an iteration may break down.
         if (next.status != KrylovResult::no_method && are_solutions(equations, 10 * mode.tolerance, r.columns, b, x)) break;
         result.status = next.status == 0 && round == 3 ? -3 : next.status;
     }
 
-    std::atomic_ref(slot.steps).store(result.status == 0 ? steps : 0, std::memory_order_relaxed);
+    slot.steps = result.status == 0 ? steps : 0;
     if (result.status != 0 && r.x == r.b) std::copy_n(+b, r.values(), r.b);         // who solves again needs them
     if (result.status == 0 && r.iparm(Parameter::solution_in_b) == 1) std::copy_n(x, r.values(), r.b);
     return result;

@@ -19,9 +19,10 @@ constexpr IntegerRow integers[] = {
      "ordering: 0 minimum degree, 1 with constraints, 2 nested dissection, 3 METIS 5, 4 approximate minimum degree", {0, 4}},
     {P::threads, every_call, {}, {}, "threads; 0: as many as OpenMP grants, returned here"},
     {P::old_factor, every_call, 0, 0,
-     "10*L+K, K not 0: iterate with an older factor until corrections fall below 10^-L. K = 1: CGS, K = 2: CG, for real types; negative: up "
-     "to 150 steps without asking whether a new factorization would be faster. Inertia, inverses and single steps are those of the older "
-     "matrix then"},
+     "10*L+K, K not 0: iterate with an older factor until corrections fall below 10^-L. Equations then hold to L digits; x may have fewer, or none where "
+     "the matrix is badly conditioned. K = 1: CGS, K = 2: CG, for real types. Positive: a new factor is made once that seems faster, so equal calls may "
+     "return different digits. Negative: up to 150 steps without asking for the time. Inertia, inverses and single steps are those of the older matrix "
+     "then, and so are solutions of a phase 33 that finds 0 here"},
     {P::caller_order, analysis, 0, 0, "positive: perm gives the order of elimination, the equation at each position. Negative: the order is returned there"},
     {P::solution_in_b, every_call, 0, 0, "1: solutions replace the right-hand sides in b. 0: they go to x", {0, 1}},
     {P::refinement_steps, nobody, 0, 0, "returns the steps of iterative refinement"},
@@ -63,7 +64,8 @@ constexpr IntegerRow integers[] = {
     {P::parallel_solve, analysis, 1, 0, "1: parallel solves. Accepted; every value gives the same schedule"},
     {P::solve_step, every_call, 0, {},
      "single steps of a solve: 1 forward, 2 diagonal and backward. Symmetric indefinite types also have -2 diagonal, -3 backward, "
-     "-12 and -23 with the square root of the diagonal, for factors made with iparm(21) = 0; others go forward and backward at negative ones. 0: all"},
+     "-12 and -23 with the square root of the diagonal, for factors made with iparm(21) = 0; others go forward and backward at negative ones. Types 2 "
+     "and 4 have the root of the diagonal in both steps. Nobody looks whether steps lose digits to small pivots, as types 1 and 3 may have them. 0: all"},
     {P::parallel_ordering, analysis, 0, 0, "1: nested dissection on all threads, which it uses in any case"},
     {P::single_precision, factorization, 0, 0, "1: single precision (types 1, -2, 11)"},
     {P::supernode_width, analysis, 0, {}, "positive: most columns of a supernode"},
@@ -76,7 +78,8 @@ constexpr IntegerRow integers[] = {
     {P::determinant, every_call, 0, 0,
      "1: the determinant is returned in dparm(32) and dparm(33); beside a Schur complement that of the equations before it. The iterative solver "
      "always returns that of its factor, which may be incomplete; NaN: it has none"},
-    {P::exact, analysis, 0, {}, "1: no refinement. Results have the same bits for every number of threads in any case, but with ordering 1 or `iparm(32)`"},
+    {P::exact, analysis, 0, {},
+     "1: no refinement. Results have the same bits for every number of threads in any case, but with ordering 1, `iparm(32)` or a positive `iparm(4)`"},
     {P::keep_factor, every_call, 0, {},
      "phase -22: 0 for the inverse in place of the factor, 1 with the factor kept, 2 with the factor kept in files, vextral_inverse*.dat in the "
      "working directory, which stay. Other values return nothing"},
@@ -88,8 +91,10 @@ constexpr IntegerRow integers[] = {
     {P::marked_changes, factorization, 0, {},
      "positive: as many words as there are entries follow in ja; 1 marks the entries that changed, the rest of the "
      "factor is kept. Without effect for types 2 and 4, and for -2, -4 and 6 when the analysis was made for several threads"},
-    {P::method, iteration, 0, {}, "method: 0 SQMR, 1 BiCGStab, 2 GMRES"},
-    {P::expected_negative, iteration, 0, {}, "expected number of negative eigenvalues. Above 0, the diagonal alone, which can't count them, is not tried"},
+    {P::method, iterative_mode, 0, {}, "method: 0 SQMR, 1 BiCGStab, 2 GMRES"},
+    {P::expected_negative, iterative_mode, 0, {},
+     "expected number of negative eigenvalues. Above 0, the diagonal alone, which can't count them, is not tried. `iparm(23)` returns this number in place "
+     "of a computed one that is within a thousandth of it"},
     {P::files, analysis, 0, 0,
      "k > 0: the factor goes to files in the working directory, one for each of 2^k parts of the matrix, and memory holds one part at a "
      "time (types -2 and 6 in double precision)"},
@@ -108,16 +113,16 @@ constexpr IntegerRow integers[] = {
 };
 
 constexpr RealRow reals[] = {
-    {RealParameter::iterations, iteration, "most iterations; 300 sets no limit where everything else is left to the library, too", 300},
-    {RealParameter::tolerance, iteration, "the residual that is wanted, in relation to b", 1e-6f},
-    {RealParameter::coarsest_size, iteration,
+    {RealParameter::iterations, iterative_mode, "most iterations of all methods; 300 sets no limit where everything else is left to the library, too", 300},
+    {RealParameter::tolerance, iterative_mode, "the residual that is wanted, in relation to b", 1e-6f},
+    {RealParameter::coarsest_size, iterative_mode,
      "size up to which the coarsest matrix is solved directly; from 5000 on, larger ones with a small factor, too", 5000},
-    {RealParameter::levels, iteration, "levels", 10},
-    {RealParameter::drop_tolerance, iteration, "drop tolerance", 0.01f},
-    {RealParameter::schur_drop_tolerance, iteration, "drop tolerance of the Schur complement", 0.005f},
-    {RealParameter::fill, iteration, "fill factor", 10},
-    {RealParameter::inverse_bound, iteration, "bound on the inverse factors", 500},
-    {RealParameter::stagnation, iteration, "iterations without progress before it stops", 25},
+    {RealParameter::levels, iterative_mode, "levels", 10},
+    {RealParameter::drop_tolerance, iterative_mode, "drop tolerance", 0.01f},
+    {RealParameter::schur_drop_tolerance, iterative_mode, "drop tolerance of the Schur complement", 0.005f},
+    {RealParameter::fill, iterative_mode, "fill factor", 10},
+    {RealParameter::inverse_bound, iterative_mode, "bound on the inverse factors", 500},
+    {RealParameter::stagnation, iterative_mode, "iterations without progress before it stops", 25},
     {RealParameter::determinant_phase, nobody, "returns the phase of the determinant (types 3, 6, 13)", 0},
     {RealParameter::log_determinant, nobody,
      "returns the logarithm of its modulus. The sign of a real one is not told; with type -2 it is that of (-1)^`iparm(23)`", 0},
@@ -203,6 +208,15 @@ void write_automatic_defaults(int type, Iparm iparm)
 
 Plan plan_of(const Request& request)
 {
+    if (request.was_diagonal) {                         // what this call passes comes too late for the analysis
+        Request usual = request;
+        std::array<int, 64> defaults;
+        usual.iparm = {defaults.data()};
+        usual.iparm(P::threads) = request.iparm(P::threads);
+        usual.was_diagonal = false;
+        write_defaults(usual.type, false, usual.iparm, {});
+        return plan_of(usual);
+    }
     const auto& iparm = request.iparm;
     Plan plan;
     plan.type = plan.given_type = MatrixType(request.type);
@@ -223,7 +237,7 @@ Plan plan_of(const Request& request)
     plan.files = files_of(request);
     if (plan.files > 0 && plan.method != Plan::Method::dissection_metis5) plan.method = Plan::Method::dissection;
     plan.parts = plan.files == 0 && iparm(P::in_parts) != 0 && plan.schur == 0 ? std::max(iparm(P::parts), 1) : 1;
-    plan.exact = if_own(request, P::exact) != 0;
+    plan.unrefined = if_own(request, P::exact) != 0;
     plan.separates_blocks = plan.type != MatrixType::complex_symmetric || iparm(P::pivoting) != 0;      // D^-½ exists without pivots of two rows
     plan.timed = request.messages != 0;
     return plan;

@@ -14,7 +14,7 @@ namespace vx {
 
 /// The calls that an entry of iparm or dparm matters to. What the analysis or the factorization read holds until the next one,
 /// whatever later calls pass.
-enum class Reader { analysis, factorization, every_call, iteration, nobody };
+enum class Reader { analysis, factorization, every_call, iterative_mode, nobody };
 
 /// A value for each type of matrix, or none.
 struct Preset {

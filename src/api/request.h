@@ -16,6 +16,7 @@ struct Request {
     int factors = 1;        // how many matrices an analysis makes room for
     int number = 1;         // the one that this call is about
     int type = 0, phase = 0;
+    bool was_diagonal = false;      // the analysis was an earlier call and left nothing, since the matrix needed no factor; now it does
     int n = 0;
     double* a = nullptr;
     int *ia = nullptr, *ja = nullptr, *perm = nullptr;

@@ -75,7 +75,7 @@ void print_method(const Request& request, const Plan& plan, const Factor* factor
     if ((factor ? factor->options : factor_options(request)).single_precision) line(" < Using VEXTRAL in 32-bit for factorization/solve >\n");
     if (plan.schur > 0) line("< Using schur-complement factorization and #nodes: >         %d\n", plan.schur);
     if (plan.block > 0) line("< Using block-reordering acceleration #blocknodes >          %d\n", plan.block);
-    if (const IterationMode mode(request); mode.wanted && !mode.patient) line(" < Hybrid Solver VEXTRAL with CGS/CG Iteration >\n");
+    if (const OldFactorMode mode(request); mode.wanted && !mode.patient) line(" < Hybrid Solver VEXTRAL with CGS/CG Iteration >\n");
     else if (request.iparm(Parameter::threads) > 1) line(" < Numerical Factorization with BLAS3 and O(n) synchronization >\n");
     else line(" < Numerical Factorization with Level-3 BLAS performance >\n");
 }

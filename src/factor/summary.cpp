@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <numeric>
+#include <utility>
 
 #include "dense/ldl.h"
 #include "sparse/permutation.h"
@@ -199,6 +200,18 @@ PivotSizes pivot_sizes(const Analysis& a, const Factor& factor)
         }
         return result;
     });
+}
+
+void interchange(const Analysis& a, const Factor& factor, int* perm)
+{
+    for (int s = 0; s < a.supernodes(); ++s) {
+        int* own = perm + a.first(s);
+        for (int i = 0; i < a.width(s); ++i) {
+            const int pivot = factor.row_pivot[a.first(s) + i];
+            if (pivot < 0) ++i;
+            std::swap(own[i], own[std::abs(pivot) - 1]);
+        }
+    }
 }
 
 } // namespace vx

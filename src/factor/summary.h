@@ -20,4 +20,8 @@ Determinant determinant(const Analysis& analysis, const Factor& factor);
 struct PivotSizes { double least, largest; };
 PivotSizes pivot_sizes(const Analysis& analysis, const Factor& factor);
 
+/// From the order of elimination to that of the pivots. Interchanges of 1×1 and 2×2 pivots are those of LAPACK, inside each
+/// supernode.
+void interchange(const Analysis& analysis, const Factor& factor, int* perm);
+
 } // namespace vx

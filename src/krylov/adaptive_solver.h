@@ -34,12 +34,11 @@ private:
     template <class T> IterativeResult run_as(const zema_pars& rules, const IterativeCall& call);
     template <class T> void begin(const zema_pars& rules, const IterativeCall& call);
     template <class T> Prospect& next(const IterativeCall& call, double solutions);
-    bool has_analysis(const IterativeCall& call) const;
+    template <class T> bool is_known(const IterativeCall& call, Prospect& direct, double worth);
     void drop_or_throw(const IterativeCall& call, Way way, const Failure& failure);
     template <class T> bool prepare(const zema_pars& rules, const IterativeCall& call, Prospect& way);
     void factorize(const IterativeCall& call);
     void make_room(Way kept);
-    template <class T> void solve(const zema_pars& rules, const IterativeCall& call, IterativeResult& result);
     template <class T> bool solve_one(const zema_pars& rules, const IterativeCall& call, const CallersSystem<T>& A, int k, IterativeResult& result);
     template <class T>
     void solve_directly(const zema_pars& rules, const IterativeCall& call, const CallersSystem<T>& A, int first, IterativeResult& result);

@@ -28,8 +28,11 @@ template <class T> Entries<T> numbered(const Matrix& matrix, bool triangle, Spar
 
 /// For the methods, and for a look at what they found.
 template <class T> struct CallersSystem : Operator<T> {
-    CallersSystem(const Matrix& matrix, Product& plain, Product& transposed)
-        : Operator<T>(product_of(plain), product_of(transposed)), matrix_(matrix), plain_(plain) {}
+    /// tolerance: of the residual, in relation to b.
+    CallersSystem(const Matrix& matrix, int threads, double tolerance)
+        : Operator<T>(product_of(plain_), product_of(transposed_)), matrix_(matrix), plain_(matrix, false, threads), transposed_(matrix, true, threads),
+          huge_(std::min(1e8, 1e14 * tolerance)) {}
+    CallersSystem(const CallersSystem&) = delete;
 
     /// ‖b - A x‖ / ‖b‖, or ‖b - A x‖ for b = 0. backward: null or gets the largest error of an equation in relation to its terms.
     double residual(std::span<const T> x, std::span<const T> b, double* backward = nullptr) const
@@ -86,7 +89,7 @@ private:
     };
 
     static constexpr double hopeless = 1e18;                            // nothing is left of b beside such terms
-    static bool is_huge(const Comparison& found) { return found.terms > 1e8 && found.terms <= hopeless; }
+    bool is_huge(const Comparison& found) const { return found.terms > huge_ && found.terms <= hopeless; }
 
     /// Holds until the next one.
     const Comparison& compare(std::span<const T> x, std::span<const T> b) const
@@ -111,7 +114,8 @@ private:
     }
 
     Matrix matrix_;
-    Product& plain_;
+    mutable Product plain_, transposed_;
+    const double huge_;                     // rounding errors of larger terms would show beside the tolerance
     mutable Comparison comparison_;         // one object serves one thread at a time, as the products do
 };
 

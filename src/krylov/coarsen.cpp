@@ -12,7 +12,7 @@
 #include "sparse/algebra.h"
 #include "sparse/arrange.h"
 #include "sparse/combine.h"
-#include "sparse/heap.h"
+#include "sparse/priority_queue.h"
 
 namespace vx {
 
@@ -47,7 +47,7 @@ public:
     void change(int point, double by)
     {
         weight_[point] += by;
-        Heap heap = queue(groups_[group_[point]]);
+        PriorityQueue heap = queue(groups_[group_[point]]);
         if (by > 0) heap.rise(place_[point]);
         else heap.sink(place_[point]);
     }
@@ -67,7 +67,7 @@ private:
         double raised = 0;                  // to be added to the weights
     };
 
-    Heap queue(Group& group) { return {element_.data() + group.first, weight_.data(), place_.data(), group.size}; }
+    PriorityQueue queue(Group& group) { return {element_.data() + group.first, weight_.data(), place_.data(), group.size}; }
 
     void find_groups(const Rows& rows)
     {

@@ -29,6 +29,7 @@ bool has_positive_diagonal(const Matrix& matrix)
 FactorOptions options_for(const Matrix& matrix)
 {
     if (!is_symmetric(matrix.type)) return {.perturbation = 12};
+    if (largest_off_diagonal(matrix) == 0) return {.perturbation = 0};      // pivots are entries then, in any unit
     return {.perturbation = has_positive_diagonal(matrix) ? 13 : 8, .pairs = true};
 }
 
@@ -81,7 +82,7 @@ void DirectSolver::factorize(const Matrix& matrix)
         return make_factor(job, {}, *factor_);
     };
     while (!make()) {
-        analysis_ = analyse_anew(matrix, *analysis_, nullptr);
+        analysis_ = analyse_anew(matrix, *analysis_);
         factor_ = std::make_shared<Factor>();
     }
     mend_inertia(matrix, *analysis_, *factor_, threads_);

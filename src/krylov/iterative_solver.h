@@ -52,11 +52,27 @@ Matrix matrix_of(const IterativeCall& call);
 /// The caller's matrix, numbered from 0.
 template <class T> Entries<T> entries_of(const IterativeCall& call, Sparse<T>& own) { return numbered<T>(matrix_of(call), !is_whole(call.type), own); }
 
+/// What callers write into solver_type and precon_type.
+namespace code {
+enum Method : unsigned { pcg, bicgstab, gmres, gmresdr, qmr, sqmr };
+enum Preconditioner : int {
+    none, diagonal, neighbours, ordered, refused, multilevel, augmented, threshold = 8, crout = 9, matched_diagonal = 11
+};
+}
+
 /// Up to which a matrix gets an exact factor in any case. Who asks for less wants levels.
 constexpr int usual_level_size = 5000;
+constexpr int patience_of_bicgstab = 20000;     // whatever callers say: its residuals go up and down
 
-/// The caller's rules, changed for a way to solve.
-zema_pars rules_for(Way way, zema_pars rules, const IterativeCall& call, bool may_be_definite);
+/// How a system is solved: as the caller says, or a way.
+struct SolverRules : zema_pars {
+    /// before: the preconditioner that this one replaces, or null; it may give away what it knows of the same entries.
+    using Make = OwnedPreconditioner(const SolverRules& rules, const IterativeCall& call, const smat& A, const precon* before);
+
+    Make* make = nullptr;               // null: what precon_type stands for
+    bool patient = false;               // rows wait for no reason but a tiny pivot
+};
+SolverRules rules_for(Way way, const zema_pars& callers, const IterativeCall& call, bool may_be_definite);
 
 /// Throws Failure for what can't be worked with.
 void check(const zema_pars& rules, const IterativeCall& call);
@@ -70,12 +86,11 @@ public:
         double backward = 0;            // the largest error of an equation in relation to its terms
     };
 
-    /// Makes the preconditioner for call.phase: in phases 22 and 23 from what an earlier one for the same entries found. patient: rows wait for no
-    /// reason but a tiny pivot. Throws Failure.
-    void prepare(const zema_pars& rules, const IterativeCall& call, bool patient = false);
+    /// Makes the preconditioner for call.phase: in phases 22 and 23 from what an earlier one for the same entries found. Throws Failure.
+    void prepare(const SolverRules& rules, const IterativeCall& call);
     /// What the preconditioner tells about the matrix.
     void tell(const zema_pars& rules, const IterativeCall& call, IterativeResult& result) const;
-    bool is_only_analysed() const { return M_ && phase_ == 11; }
+    bool is_only_analysed() const { return is_only_analysed_; }
     /// Whether a patient one may help: rows that wait can do harm.
     bool has_alternative() const;
 
@@ -83,7 +98,7 @@ public:
     template <class T> class Run {
     public:
         /// A: the matrix of the call.
-        Run(IterativeSolver& solver, const zema_pars& rules, const IterativeCall& call, const CallersSystem<T>& A, std::span<const T> b, std::span<T> x);
+        Run(IterativeSolver& solver, const SolverRules& rules, const IterativeCall& call, const CallersSystem<T>& A, std::span<const T> b, std::span<T> x);
 
         /// As in Method.
         bool step() { return pace_.run([this] { return method_->step(); }); }
@@ -92,7 +107,7 @@ public:
         Column end();
 
     private:
-        const zema_pars rules_;
+        const SolverRules rules_;
         const CallersSystem<T>& A_;
         const std::span<const T> b_;
         const std::span<T> x_;
@@ -107,16 +122,9 @@ public:
     /// Of the vectors and of what was prepared in this call.
     double kilobytes(const zema_pars& rules, const IterativeCall& call) const;
 
-    /// The next solve goes without a preconditioner.
-    void release() { M_.reset(); }
-
 private:
     OwnedPreconditioner M_;
-    int code_ = 0;                      // which one it is
-    int phase_ = 0;                     // of the call that made it
-    bool patient_ = false;
-    int n_ = 0;                         // of the matrix that it was made for
-    bool is_complex_ = false;
+    bool is_only_analysed_ = false;
     StepTimes step_times_;
 };
 

@@ -206,8 +206,8 @@ template <class T> KrylovResult Iteration<T>::conjugate()
 
 } // namespace
 
-KrylovResult iterate(const KrylovOptions& options, bool complex, int n, int columns, const BlockOperator& multiply,
-                     const BlockOperator& precondition, const double* b, double* x)
+KrylovResult improve_with_old_factor(const KrylovOptions& options, bool complex, int n, int columns, const BlockOperator& multiply,
+                                     const BlockOperator& precondition, const double* b, double* x)
 {
     if (complex && options.conjugate_gradients) return {KrylovResult::no_method, 0};
     if (complex) return Iteration<Complex>(options, n, columns, multiply, precondition, b, x).squared();

@@ -30,7 +30,7 @@ using BlockOperator = std::function<void(const double* in, double* out)>;
 /// Improves the solutions x of A · x = b with an approximate inverse of A, usually the factor of an older matrix. x holds the
 /// approximate inverse times b at the beginning and the last iterate at the end, whatever the status. Each column goes on until
 /// it has converged itself.
-KrylovResult iterate(const KrylovOptions& options, bool complex, int n, int columns, const BlockOperator& multiply,
-                     const BlockOperator& precondition, const double* b, double* x);
+KrylovResult improve_with_old_factor(const KrylovOptions& options, bool complex, int n, int columns, const BlockOperator& multiply,
+                                     const BlockOperator& precondition, const double* b, double* x);
 
 } // namespace vx

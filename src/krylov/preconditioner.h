@@ -267,6 +267,9 @@ template <class State, bool transposed = false> vec* apply(vec* y, precon* M, ve
     });
 }
 
+/// The state of a preconditioner of any class; null if that is another one.
+template <class State> Kept<State>* kept_if(const precon* M) { return M && M->solve == apply<State> ? kept<State>(M) : nullptr; }
+
 template <class State> void release(precon* M, int phase)
 {
     if (!M) return;

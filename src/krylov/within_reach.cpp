@@ -44,8 +44,7 @@ public:
         result.log_determinant += caller_.n * std::log(unit_);
         if (!result.solved) return;
         const IterativeCall own = call();
-        Product plain(matrix_of(own), false, own.threads), transposed(matrix_of(own), true, own.threads);
-        const CallersSystem<T> A(matrix_of(own), plain, transposed);
+        const CallersSystem<T> A(matrix_of(own), own.threads, rules.tol);
         T* const x = reinterpret_cast<T*>(caller_.x);
         result.residual = 0;
         for (int k = 0; k < caller_.columns; ++k) {

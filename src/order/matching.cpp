@@ -10,7 +10,7 @@
 #include <utility>
 
 #include "sparse/group.h"
-#include "sparse/heap.h"
+#include "sparse/priority_queue.h"
 
 namespace vx {
 
@@ -71,7 +71,7 @@ private:
     }
 
     bool is_free(int column) const { return row_of_[column] < 0; }
-    Heap nearest_columns() { return {heap_.data(), nearness_.data(), place_.data(), heap_size_}; }
+    PriorityQueue nearest_columns() { return {heap_.data(), nearness_.data(), place_.data(), heap_size_}; }
     bool is_heaviest(int row, std::int64_t entry) const { return row_price_[row] - w_.weight[entry] == 0; }
 
     void take_heaviest();
@@ -304,7 +304,7 @@ void Assignment::reach(int row, int column, double cost)
     if (distance >= shortest_ || place == settled || (place != unseen && distance >= -nearness_[column])) return;
     from_row_[column] = row;
     const bool costs_nothing = cost <= distance_ * std::numeric_limits<double>::epsilon();
-    Heap heap = nearest_columns();
+    PriorityQueue heap = nearest_columns();
     if (is_free(column)) {
         nearest_free_ = column;
         shortest_ = distance;
@@ -338,7 +338,7 @@ void Assignment::settle_nearest()
     }
     if (heap_size_ == 0) return;
     distance_ = -nearness_[heap_[0]];
-    Heap heap = nearest_columns();
+    PriorityQueue heap = nearest_columns();
     while (heap_size_ > 0 && nearness_[heap_[0]] == -distance_) settle(int(heap.pop()));
 }
 

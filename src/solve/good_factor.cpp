@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <exception>
+#include <vector>
 
 #include "base/error.h"
 #include "factor/summary.h"
@@ -36,14 +37,8 @@ std::exception_ptr attempt(const Job& job, Factor& factor)
 /// grow without end, and another factor finds what solves and the Schur complement need.
 void factorize_in_range(Job job, Factor& factor)
 {
-    const bool is_structural = vx::is_structural(job.matrix.type);
-    if (!(has_matching(job.matrix.type) || is_structural) || job.marks) return factorize(job, factor);
+    if (!has_matching(job.matrix.type)) return factorize(job, factor);
     std::exception_ptr failure = attempt(job, factor);
-    if (is_structural) {
-        if (!failure) return;
-        job.matrix.type = as_general(job.matrix.type);  // where pivots change places inside blocks, and may be replaced
-        failure = attempt(job, factor);
-    }
     if (!failure && (factor.summary.perturbed == 0 || !has_old_matching(job.analysis, factor))) return;
     if (job.analysis.plan.schur == 0)
         if (auto scaling = scaling_for_new_units(job.scaling.get(), job.matrix)) {
@@ -62,12 +57,15 @@ void factorize_in_range(Job job, Factor& factor)
 
 } // namespace
 
-bool make_factor(const Job& job, const FactorUse& use, Factor& factor)
+bool make_factor(Job job, const FactorUse& use, Factor& factor)
 {
     const Analysis& analysis = job.analysis;
-    const bool may_analyse = use.may_analyse && !job.marks && analysis.plan.caller_order == 0;
-    if (may_analyse && is_structural(analysis.plan.type) && analysis.plan.schur == 0)
-        return !attempt(job, factor) && !is_singular(job.matrix, analysis, factor, job.threads);
+    const bool may_analyse = use.may_analyse && analysis.plan.caller_order == 0;
+    if (is_structural(job.matrix.type)) {
+        if (!attempt(job, factor) && !is_singular(job.matrix, analysis, factor, job.threads)) return true;
+        if (may_analyse && analysis.plan.schur == 0) return false;
+        job.matrix.type = as_general(job.matrix.type);  // where pivots change places inside blocks, and may be replaced
+    }
     factorize_in_range(job, factor);
     if (is_singular(job.matrix, analysis, factor, job.threads)) {
         if (may_analyse && has_old_matching(analysis, factor)) return false;
@@ -82,15 +80,17 @@ bool make_factor(const Job& job, const FactorUse& use, Factor& factor)
     return !factor.summary.doubtful || !may_analyse;
 }
 
-std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before, int* perm)
+std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before)
 {
     Plan plan = before.plan;
     plan.prefers_diagonal = false;
-    if (!is_structural(plan.type)) return analyse(matrix, plan, perm);
+    std::vector<int> marks(before.n);
+    for (const int i : before.marked) marks[i] = 1;
+    if (!is_structural(plan.type)) return analyse(matrix, plan, marks.data());
     plan.type = as_general(plan.type);
     plan.matching = Plan::Matching::pairs;
     plan.scaling = true;
-    return analyse({plan.type, matrix.rows, matrix.values}, plan, perm);
+    return analyse({plan.type, matrix.rows, matrix.values}, plan, marks.data());
 }
 
 } // namespace vx

@@ -12,10 +12,10 @@ struct FactorUse {
 
 /// Factorizes a matrix, again with another scaling or other pivots where values went out of range. Returns false when another analysis promises a
 /// better factor: see analyse_anew(). The factor is doubtful when it would have needed one.
-bool make_factor(const Job& job, const FactorUse& use, Factor& factor);
+bool make_factor(Job job, const FactorUse& use, Factor& factor);
 
 /// Lets rows move that stayed for the sake of the pattern, or because earlier values were others, and let the factor grow. Structurally symmetric matrices
-/// become general ones. perm: see analyse().
-std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before, int* perm);
+/// become general ones.
+std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before);
 
 } // namespace vx

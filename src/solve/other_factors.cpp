@@ -39,7 +39,7 @@ bool is_small_enough(const FirstFactor& first, const Analysis& a)
 std::shared_ptr<OtherFactor> factorize_anew(const FirstFactor& first, const Matrix& matrix)
 {
     const auto a = analyse(matrix, {.type = matrix.type, .threads = first.threads, .matching = Plan::Matching::pairs, .scaling = true,
-                                    .schur = first.schur, .exact = first.analysis.plan.exact, .separates_blocks = false}, nullptr);
+                                    .schur = first.schur, .unrefined = first.analysis.plan.unrefined, .separates_blocks = false}, nullptr);
     return is_small_enough(first, *a) ? factorize(first, matrix, a, a->scaling) : nullptr;
 }
 
@@ -121,18 +121,19 @@ std::shared_ptr<OtherFactor> make(const FirstFactor& first, Pivots pivots)
 
 /// Who keeps a factor in files has no memory for another one, unless it takes no more than the analysis does, or next to none. A Schur complement there
 /// stays as it is in any case.
-bool has_memory(const Analysis& analysis, const Factor& factor)
+bool has_memory(const FirstFactor& first)
 {
-    if (!factor.files) return true;
+    if (!first.factor.files) return true;
     constexpr std::size_t next_to_none = 1 << 20;
-    return analysis.plan.schur == 0 && value_bytes(factor.type, factor.options) * analysis.fill_in() <= std::max(analysis.bytes(), next_to_none);
+    const std::size_t bytes = value_bytes(first.factor.type, first.factor.options) * first.analysis.fill_in();
+    return first.schur == 0 && bytes <= std::max(first.analysis.bytes(), next_to_none);
 }
 
 } // namespace
 
 std::shared_ptr<OtherFactor> make_other(const FirstFactor& first, Pivots pivots, bool& lacks_memory)
 {
-    if (is_positive(first.factor.type) || !has_memory(first.analysis, first.factor)) return nullptr;
+    if (is_positive(first.factor.type) || !has_memory(first)) return nullptr;
     try {
         return make(first, pivots);
     } catch (const Failure& failure) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <utility>
 #include <vector>
 
 #include "solve/condition.h"
@@ -45,18 +44,6 @@ double least_pivot(const Analysis& a, const Factor& factor, const Sizes* sizes)
 }
 
 } // namespace
-
-void interchange(const Analysis& a, const Factor& factor, int* perm)
-{
-    for (int s = 0; s < a.supernodes(); ++s) {
-        int* own = perm + a.first(s);
-        for (int i = 0; i < a.width(s); ++i) {
-            const int pivot = factor.row_pivot[a.first(s) + i];
-            if (pivot < 0) ++i;
-            std::swap(own[i], own[std::abs(pivot) - 1]);
-        }
-    }
-}
 
 bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads)
 {

@@ -9,8 +9,4 @@ namespace vx {
 /// taken as it is.
 bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
 
-/// From the order of elimination to that of the pivots. Interchanges of 1×1 and 2×2 pivots are those of LAPACK, inside each
-/// supernode.
-void interchange(const Analysis& analysis, const Factor& factor, int* perm);
-
 } // namespace vx

@@ -184,7 +184,7 @@ void Solution::prove()
 
 int Solution::improve()
 {
-    if (with_.analysis.plan.exact && !with_.orthogonal) return 0;
+    if (with_.analysis.plan.unrefined && !with_.orthogonal) return 0;
     constexpr double near = 1e-13;                      // else corrections tell more, and sooner
     int steps = refine();
     if (best_.quality.backward <= near) prove();

@@ -11,8 +11,10 @@ RealDiagonal::RealDiagonal(const Matrix& matrix) : matrix_(matrix)
     const Rows& rows = matrix.rows;
     const int entries = rows.entries();
     for (int i = 0; i < rows.n; ++i) {
-        const int k = rows.first(i);                // a triangle has the diagonal first
-        if (k < 0 || k >= entries || rows.column(k) != i) continue;
+        const int end = std::min(rows.end(i), entries);
+        int k = std::max(rows.first(i), 0);         // where ordered rows of a triangle have it
+        while (k < end && rows.column(k) != i) ++k;
+        if (k >= end) continue;
         const std::size_t imaginary = 2 * std::size_t(k) + 1;
         if (matrix_.values[imaginary] == 0 || !std::isfinite(matrix_.values[imaginary])) continue;
         if (own_.size() == 0) {

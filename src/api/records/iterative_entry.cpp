@@ -22,10 +22,6 @@ template <class T> void write(T* to, T value)
     if (to) *to = value;
 }
 
-/// BiCGStab, whose residuals go up and down, gets this patience, which callers find in their record.
-constexpr unsigned bicgstab = 1;
-constexpr int patience_of_bicgstab = 20000;
-
 /// The reason stands on standard output when messages are wanted.
 template <class Work> int reported(int print_level, Work&& work) noexcept
 {
@@ -98,7 +94,7 @@ EXPORT int IterativeZemaScalar(int, zema_pars* pars, int n, int is_complex, int 
             write(out_nnz, result.entries);
         }
         if (!result.solved) return 0;
-        if (pars->solver_type == bicgstab) pars->MaxItersNoImprovement = patience_of_bicgstab;
+        if (pars->solver_type == code::bicgstab) pars->MaxItersNoImprovement = patience_of_bicgstab;
         write(norm_ratio, result.residual);
         write(status_out, result.steps);
         if (info) *info = {unsigned(result.steps), result.residual, 0, 0, 0, result.kilobytes, 0};

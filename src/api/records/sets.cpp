@@ -6,7 +6,7 @@
 
 #include "api/export.h"
 #include "api/records/records.h"
-#include "sparse/heap.h"
+#include "sparse/priority_queue.h"
 #include "vextral_records.h"
 
 using vx::allocated, vx::copied, vx::or_end, vx::unless_out_of_memory;
@@ -22,7 +22,7 @@ ZEMAVXTR_bitvec* new_record(unsigned size, unsigned own, unsigned* bits)
     return bv.release();
 }
 
-vx::Heap heap(ZEMAVXTR_prioq* pq) { return {pq->oind, pq->prio, pq->pos->p, pq->size}; }
+vx::PriorityQueue heap(ZEMAVXTR_prioq* pq) { return {pq->oind, pq->prio, pq->pos->p, pq->size}; }
 
 /// Where an element stands in the heap.
 unsigned place(const ZEMAVXTR_prioq* pq, unsigned element)

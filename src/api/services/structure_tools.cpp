@@ -29,12 +29,13 @@ struct Structure {
     int width(int s) const { return xsuper[s] - xsuper[s - 1]; }
     std::int64_t height(int s) const { return xlindx[s] - xlindx[s - 1]; }
 
-    /// The place of a row among those of a supernode, from 0; -1: it has no such row.
+    /// The place of a row among those of a supernode, from 0. Throws where it has no such row: this is the structure of another matrix, or of one in blocks.
     std::int64_t place(int s, int row) const
     {
         const int *const begin = lindx + xlindx[s - 1] - 1, *const end = lindx + xlindx[s] - 1;
         const int* const found = std::lower_bound(begin, end, row);
-        return found != end && *found == row ? found - begin : -1;
+        if (found == end || *found != row) throw vx::Failure(vx::ErrorClass::input, 0, "an entry has no place in the factor");
+        return found - begin;
     }
 };
 
@@ -273,8 +274,7 @@ EXPORT void invs_perm_mod_vextral_(const int* n, const int* ia, const int* ja, c
                                    int* luperm, int*, int*, int*, int*, int*, int*, int* map1, std::int64_t* map2, int* map5,
                                    const int* iscale)
 {
-    *map1 = 0;
-    succeeds([&] {
+    const bool done = succeeds([&] {
         const std::vector<int> snode = supernodes(*n, *nsuper, xsuper);
         const Structure a{xsuper, snode.data(), xlindx, lindx};
         Items items;
@@ -297,6 +297,7 @@ EXPORT void invs_perm_mod_vextral_(const int* n, const int* ia, const int* ja, c
                 if (*iscale != 0) map5[k] = perm[row - 1];
             }
     });
+    if (!done) *map1 = 0;
 }
 
 EXPORT void inv_perm_mod_mod_vextral_(const int* n, const int* ia, const int* ja, const int* perm, const int* invp, const int* nsuper,
@@ -305,8 +306,7 @@ EXPORT void inv_perm_mod_mod_vextral_(const int* n, const int* ia, const int* ja
                                       const int* mc64perm, int*, int* map1, std::int64_t* map2, int* map3, std::int64_t* map4,
                                       int* map5, int* w2, int* w, const int* iscale)
 {
-    *map1 = 0;
-    succeeds([&] {
+    const bool done = succeeds([&] {
         const std::vector<int> snode = supernodes(*n, *nsuper, xsuper);
         std::vector<int> position(*n), input_row(*n);                       // by row of the matrix, by row of the factor
         for (int k = 1; k <= *n; ++k) {
@@ -336,6 +336,7 @@ EXPORT void inv_perm_mod_mod_vextral_(const int* n, const int* ia, const int* ja
         *w = int(upper.size());
         *w2 = int(lower.size() + lower.size() % 2);
     });
+    if (!done) *map1 = 0;
 }
 
 // ---- Matrices stored in another way ---------------------------------------------------------------------------------------------

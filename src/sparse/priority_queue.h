@@ -4,7 +4,7 @@ namespace vx {
 
 /// Element numbers with the one of highest priority on top, in arrays that somebody else owns. An element rises or sinks only
 /// past strictly smaller or larger priorities.
-struct Heap {
+struct PriorityQueue {
     unsigned* element;      // by place
     double* priority;       // by element
     int* place;             // by element; -1: not in the heap
