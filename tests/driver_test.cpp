@@ -48,9 +48,11 @@ TEST(Driver, ADiagonalMatrixNeedsNoHandle)
     Solver s(11);
     Problem p = from_entries(11, 3, {{0, 0, 2}, {1, 1, -4}, {2, 2, 0.5}});
     Vector b{2, 4, 1}, x;
+    s.iparm(14) = 2;                // of another matrix
     ASSERT_EQ(s.call(13, p, b, x), 0);
     EXPECT_EQ(x, (Vector{1, -1, 2}));
     EXPECT_EQ(s.pt[0], nullptr);
+    EXPECT_EQ(s.iparm(14), 0);
     EXPECT_EQ(s.iparm(18), 3);
     EXPECT_EQ(s.iparm(12), -1);
 

@@ -77,6 +77,7 @@ int solve_without_factor(const Request& r)
     }
     const RealDiagonal matrix(r.matrix());
     const DiagonalCheck check = check_diagonal(matrix);
+    outputs.perturbed = 0;
     if (!is_complex(MatrixType(r.type))) {
         outputs.positive = check.positive;
         outputs.negative = check.negative;
