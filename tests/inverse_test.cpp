@@ -15,6 +15,7 @@
 #include <sys/resource.h>
 
 #include "support/folder.h"
+#include "support/known.h"
 #include "support/near.h"
 #include "support/solver.h"
 #include "vextral.h"
@@ -522,6 +523,24 @@ TEST_F(Inverse, KeepsItsDigitsWherePivotsGrow)
 }
 
 /// Small pivots make numbers grow, which does no harm here.
+TEST_F(Inverse, KeepsItsDigitsInAnyUnits)
+{
+    const int types[] = {1, -2, 3, 6, 11, 13};
+    int in_doubt = 0;
+    for (unsigned seed = 1; seed <= 4000; ++seed) {
+        const Places places(types[seed % 6], 3 + seed % 11, seed);
+        Problem p = places.fill(seed);
+        const Known known(p);
+        if (!(known.condition() < 1e8)) continue;
+        Solver solver(p.type);
+        ASSERT_EQ(solver.call(12, p), 0) << seed;
+        ASSERT_EQ(solver.call(-22, p), 0) << seed;
+        if (solver.iparm(14) > 0) ++in_doubt;
+        else EXPECT_LT(known.inverse_error(p), 1e-7) << seed;
+    }
+    EXPECT_LT(in_doubt, 20);
+}
+
 TEST_F(Inverse, OfFlowsIsQuick)
 {
     Problem p = flows(-2, 100, 100, 1e-3), z = p;

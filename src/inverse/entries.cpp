@@ -220,6 +220,21 @@ struct Search {
     int threads;
     InversionTimes times = {};
 
+    /// For each column.
+    bool solves_take_long() const
+    {
+        constexpr double a_moment = 1e8;
+        return work_of_solves(analysis, matrix.type) > a_moment;
+    }
+
+    /// Whether an inversion keeps the digits of small columns, too, in any units.
+    bool is_harmless(const Losses& losses, const Analysis& a, std::shared_ptr<Factor>& factor)
+    {
+        if (losses.of_inversion(least_by_column(matrix)) <= largest_error) return true;
+        const Values inverse = take_entries(a, factor, places, Keep::copy, threads, times);
+        return losses.of_inversion(largest_by_column(matrix, places, inverse)) <= largest_error;
+    }
+
     /// Inversions lose what solves do, unless numbers grow. Then two of them are compared.
     Found from(const Analysis& a, std::shared_ptr<Factor>& factor, Keep keep)
     {
@@ -227,6 +242,7 @@ struct Search {
         constexpr double margin = 100;                  // both may be wrong in the same direction
         if (factor->summary.perturbed > 0) return {};
         const Losses losses({matrix, a, *factor, {.threads = threads}});
+        if (!solves_take_long() && !is_harmless(losses, a, factor)) return {};          // other factors take no time
         const bool grows = !(losses.growth <= much);
         if (!grows && losses.change <= largest_error) return {take_entries(a, factor, places, keep, threads, times), losses.change, factor.get()};
         Found found{in_other_units(a, *factor, 0)};     // the factor stays as it is as long as others may do better
@@ -242,7 +258,7 @@ struct Search {
         if (const OrthogonalFactor* const orthogonal = other->orthogonal.get()) {
             if (orthogonal->missing() > 0) throw Failure(ErrorClass::numerical, 0, "the matrix is singular");
             const double change = Losses({matrix, analysis, other->factor, {.threads = threads}, orthogonal}).change;
-            return {find_places(*orthogonal, General(matrix), places, threads), change};
+            return {find_places(*orthogonal, General(matrix), places, !solves_take_long(), threads), change};
         }
         auto factor = std::make_shared<Factor>(std::move(other->factor));
         return from(*other->analysis, factor, Keep::nothing);
@@ -279,11 +295,10 @@ struct Search {
     /// From the first of the other factors that is good enough.
     Found from_others(const Factor& own, Found best)
     {
-        constexpr double enough = 1e-4, a_second = 1e9; // four digits will do where the last factor takes longer, which may have to solve for all columns
-        const bool is_slow = work_of_solves(analysis, matrix.type) > a_second;
+        constexpr double enough = 1e-4;                 // four digits will do where the last factor takes longer, which may have to solve for all columns
         bool lacks_memory = false;
         for (const Pivots pivots : all_pivots) {
-            if (best.is_right() || (pivots == Pivots::reflections && is_slow && best.error <= enough)) break;
+            if (best.is_right() || (pivots == Pivots::reflections && solves_take_long() && best.error <= enough)) break;
             Found found = from_other(own, pivots, lacks_memory);
             if (found.error < best.error) best = std::move(found);
         }

@@ -39,21 +39,34 @@ private:
 /// Those that a solve with the factor finds. beside_factor: only where it has no place for an entry of the inverse; the others are 0.
 Values solve_for_places(const Analysis& a, const Factor& factor, const Places& places, bool beside_factor, int threads);
 
-/// The same without pivots. general: the matrix that was factorized. Places where its transpose has no entry take solves.
-Values find_places(const OrthogonalFactor& factor, const Matrix& general, const Places& places, int threads);
+/// The same without pivots. general: the matrix that was factorized. Places where its transpose has no entry take solves, and with by_columns all.
+Values find_places(const OrthogonalFactor& factor, const Matrix& general, const Places& places, bool by_columns, int threads);
 
 /// Where a matrix has entries. Those of a general one are followed by the same places in its transpose, where the inverse has its large ones.
 Places places_of(const Matrix& matrix);
+
+/// The largest entry of each column of an inverse.
+std::vector<double> largest_by_column(const Matrix& matrix, const Places& places, const Values& inverse);
+
+/// It is at least 1 / Σ|a(j,k)| in column j, as A·A⁻¹ = 1.
+std::vector<double> least_by_column(const Matrix& matrix);
 
 /// The largest difference between two inverses, in relation to the largest entry of each column.
 double difference(const Matrix& matrix, const Places& places, const Values& one, const Values& other);
 
 /// What solves with a factor lose, by random right-hand sides.
-struct Losses {
+class Losses {
+public:
     explicit Losses(const System& system);
+
+    /// What an inversion may add to an entry at most, in relation to the largest one of its column.
+    double of_inversion(const std::vector<double>& largest_by_column) const;
 
     double growth = 1;              // the largest residual of an equation, in roundings of its terms
     double change = 0;              // what a second solve adds to an unknown, in proportion
+
+private:
+    std::vector<double> by_column_;
 };
 
 } // namespace vx

@@ -12,8 +12,6 @@ namespace {
 
 Known::Number number(const Problem& p, const double* x, int i) { return p.is_complex() ? Known::Number(x[2 * i], x[2 * i + 1]) : Known::Number(x[i]); }
 
-bool is_positive(const Problem& p) { return p.type == 2 || p.type == 4; }
-
 /// All entries, row by row.
 Known::Numbers whole(const Problem& p)
 {
@@ -99,18 +97,36 @@ void Known::invert()
             for (int i = 0; i < n; ++i) std::swap(a[at(i, k)], a[at(i, from[k])]);
 }
 
-bool Known::takes_any_order() const
+double Known::inverse_error(const Problem& found) const
 {
-    if (is_positive(matrix)) return true;
-    for (int i = 0; i < matrix.n; ++i) {
-        long double row = 0, column = 0;
-        for (int j = 0; j < matrix.n; ++j) {
-            row += std::abs(whole_[at(i, j)]);
-            column += std::abs(whole_[at(j, i)]);
+    std::vector<long double> largest(matrix.n);
+    for (int i = 0; i < matrix.n; ++i)
+        for (int j = 0; j < matrix.n; ++j) largest[j] = std::max(largest[j], std::abs(inverse(i, j)));
+    double most = 0;
+    for (int i = 0; i < matrix.n; ++i)
+        for (int k = found.ia[i] - 1; k < found.ia[i + 1] - 1; ++k) {
+            const int j = found.ja[k] - 1;
+            if (const double off = double(std::abs(Number(found.value(k)) - inverse(i, j)) / largest[j]); !(off <= most)) most = off;
         }
-        if (!(std::max(row, column) < 2 * std::abs(whole_[at(i, i)]))) return false;
+    return most;
+}
+
+double Known::dominance(bool on_diagonal) const
+{
+    double smallest = HUGE_VAL;
+    for (int i = 0; i < matrix.n; ++i) {
+        int j = i;
+        long double row = 0, column = 0;
+        for (int k = 0; k < matrix.n; ++k) {
+            row += std::abs(whole_[at(i, k)]);
+            if (!on_diagonal && std::abs(whole_[at(i, k)]) > std::abs(whole_[at(i, j)])) j = k;
+        }
+        for (int k = 0; k < matrix.n; ++k) column += std::abs(whole_[at(k, j)]);
+        const long double own = std::abs(whole_[at(i, j)]);
+        if (!(std::max(row, column) < 2 * own)) return 0;
+        smallest = std::min(smallest, double(own));
     }
-    return true;
+    return smallest;
 }
 
 /// Rotations make it diagonal.
@@ -223,10 +239,10 @@ Places::Places(int type, int n, unsigned seed) : partner_(n)
     std::mt19937 random(seed);
     empty_.type = type;
     const int shape = int(random() % 5), degree = int(random() % 5), width = 1 + int(random() % 6);
-    const bool general = type == 11 || type == 13, has_diagonal = is_positive(empty_) || random() % 2;
+    const bool general = type == 11 || type == 13, has_diagonal = empty_.is_positive() || random() % 2;
     std::iota(partner_.begin(), partner_.end(), 0);
     if (general && random() % 3 == 0) std::shuffle(partner_.begin(), partner_.end(), random);
-    else if (!is_positive(empty_) && random() % 2)
+    else if (!empty_.is_positive() && random() % 2)
         for (int i = 0; i + 1 < n; i += 2) std::swap(partner_[i], partner_[i + 1]);
     const auto has_entry = [&](int i, int j) {
         switch (shape) {
@@ -256,15 +272,16 @@ Problem Places::fill(unsigned seed) const
     std::mt19937 random(seed);
     Problem p = empty_;
     const int n = p.n;
-    enum { strong, plain, rough };              // partners outweigh all others together, some, or are like them
-    const int kind = is_positive(p) ? int(strong) : int(random() % 3), range = std::array{0, 4, 12}[random() % 3];
-    const auto any = [&]() -> Complex {
-        if (kind != rough) return p.is_complex() ? Complex(uniform(random), uniform(random)) : Complex(uniform(random));
+    enum { strong, plain, rough, floating };    // partners outweigh all others together, some, are like them, or rows add up to nothing
+    const int kind = random() % 16 == 0 ? int(floating) : p.is_positive() ? int(strong) : int(random() % 3), range = std::array{0, 4, 12}[random() % 3];
+    const auto any = [&](int i, int j) -> Complex {
         const double power = range > 0 && random() % 4 == 0 ? std::pow(10, range * uniform(random)) : 1;
+        if (kind == floating) return -std::abs(uniform(random)) * (p.is_hermitian() ? std::polar(1., double(i - j)) : 1.);
+        if (kind != rough) return (p.is_positive() ? power : 1) * (p.is_complex() ? Complex(uniform(random), uniform(random)) : Complex(uniform(random)));
         const double x = random() % 3 == 0 ? uniform(random) : int(random() % 3) - 1;
         return power * (p.is_complex() ? Complex(x, int(random() % 3) - 1) : Complex(x));
     };
-    std::vector<double> row(n, 1), column(n, 1), sum(n, 1);
+    std::vector<double> row(n, 1), column(n, 1), sum(n, kind != floating);
     if (random() % 4 == 0) {
         for (double& size : row) size = std::pow(10, 4 * uniform(random));
         column = row;
@@ -275,14 +292,14 @@ Problem Places::fill(unsigned seed) const
             for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k) {
                 const int j = p.ja[k] - 1;
                 if ((j == partner_[i]) != partners) continue;
-                Complex v = any();
+                Complex v = any(i, j);
                 if (!partners) {
                     sum[i] += std::abs(v);
-                    sum[j] += std::abs(v);
+                    if (kind != floating || p.is_triangle()) sum[j] += std::abs(v);
                 } else if (kind != rough) {
-                    const double size = kind == strong ? sum[i] + sum[j] : 4;
-                    v = is_positive(p) ? size : p.is_complex() && !(p.is_hermitian() && i == j) ? std::polar(size, M_PI * uniform(random))
-                                                                                                : std::copysign(size, uniform(random));
+                    const double size = kind == floating ? sum[i] : kind == strong ? sum[i] + sum[j] : 4;
+                    v = p.is_positive() || kind == floating ? size : p.is_complex() && !(p.is_hermitian() && i == j) ? std::polar(size, M_PI * uniform(random))
+                                                                                                                    : std::copysign(size, uniform(random));
                 }
                 v *= row[i] * column[j];
                 p.a[k * p.parts()] = v.real();

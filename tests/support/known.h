@@ -17,10 +17,14 @@ public:
     /// How much relative errors of the entries can change solutions in those units. No number if the matrix is singular.
     double condition() const { return condition_; }
     Number inverse(int i, int j) const { return inverse_[at(i, j)] * column_[i] * row_[j]; }
+    /// The largest error of entries of the inverse, in relation to the largest one of their column.
+    double inverse_error(const Problem& found) const;
     /// Logarithm of the modulus and phase of the determinant.
     Number determinant() const { return determinant_; }
+    /// The smallest of entries that outweigh all others of their row and column together, one in each; 0: there are none.
+    double dominance(bool on_diagonal) const;
     /// Whether no pivot can be small beside what stands next to it.
-    bool takes_any_order() const;
+    bool takes_any_order() const { return matrix.is_positive() || dominance(true) > 0; }
     /// Of a real symmetric matrix.
     int positive_eigenvalues() const;
     /// The Schur complement of the other equations of `whole`, which begins with this matrix, row by row; `terms` bounds what each entry adds up.

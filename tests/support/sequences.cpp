@@ -58,11 +58,11 @@ const Option options[] = {
     {34, {0, 1}, {}},
     {36, {0, 1, 2}, {}},
     {37, {0, 1}, {}},
-    {38, {0, 1, 2, 5}, {}, 0},
+    {38, {0, 1, 2, 5, 40}, {}, 0},
     {40, {0, 1, 2}, {}},
     {41, {0, 1}, {}},
     {42, {0, 1, 2}, {-2, 6, 11}},
-    {50, {0, 1, 2}, {-2, 6}, 0},
+    {50, {0, 1, 2, 4}, {-2, 6}, 0},
     {51, {0, 1, 2}, {}, 0},
     {52, {0, 2, 7}, {}, 1},
     {53, {0, 1, 2, 3}, {}},
@@ -72,8 +72,8 @@ const Option options[] = {
     {62, {1, 3}, {}, 1},
     {101, {300, 20}, {}},
     {102, {1e-6, 1e-3, 1e-9, 1e-12}, {}},
-    {103, {5000, 1, 50}, {}},
-    {104, {10, 1, 2}, {}},
+    {103, {5000, 1, 5, 50}, {}},
+    {104, {10, 1, 2, 20}, {}},
     {105, {0.01, 0, 1e-4, 0.1}, {}},
     {106, {0.005, 0, 1e-4, 0.1}, {}},
     {107, {10, 0, 1, 3}, {}},
@@ -107,7 +107,7 @@ struct View {
     enum { nothing, iterative, direct } analysis = nothing;
     Iparm plan{};                           // the parameters of the analysis
     int room = 1;
-    Problem structure;
+    Matrix analysed;
     std::vector<char> marked;               // for partial solves
     bool brings_matrix = false;             // the last solve did
     std::map<int, Promise> factors;
@@ -176,12 +176,12 @@ private:
     void do_phase(int phase, int number);
     void solve(Call& call, Problem& problem);
     void solve_schur(const Call& call, Vector& x);
-    bool has_default_settings(const Call& call);
     bool is_within_reach(const Call& call);
     bool may_fail(const Call& call);
     void remember(const Call& call);
 
     bool is_single(const Call& call) const;
+    double smallest_pivot(const Call& call) const;
     double accuracy(const Call& call) const;
 
     void check_solution(const Call& call);
@@ -304,7 +304,7 @@ bool Caller::is_legal(const Call& c)
     if (c.iterates && (c.phase == -22 || c.iparm(12) > 0 || c.iparm(31) > 0 || c.iparm(38) > 0)) return false;
     if (c.analyses) return c.iparm(31) == 0 || c.iparm(5) == 0;                         // both want perm
     if (v.analysis == View::nothing || (v.analysis == View::iterative && !c.iterates)) return false;
-    if (c.matrix->matrix.ia != v.structure.ia || c.matrix->matrix.ja != v.structure.ja) return false;
+    if (c.matrix->matrix.ia != v.analysed->matrix.ia || c.matrix->matrix.ja != v.analysed->matrix.ja) return false;
     if (c.iterates) return plan(31) == 0 && plan(38) == 0;
     if (c.phase == 22 || c.phase == 23) return true;
     if (c.phase == -22) return promise && promise->is_there && !promise->is_inverse && !promise->is_older && plan(38) == 0 && plan(50) == 0;
@@ -338,7 +338,7 @@ void Caller::do_phase(int phase, int number)
         v = View();
         v.plan = c.now;
         v.room = s.maxfct;
-        v.structure = c.matrix->matrix;
+        v.analysed = c.matrix;
         v.marked.resize(n);
         for (char& mark : v.marked) mark = random_() % 2;
     }
@@ -394,14 +394,14 @@ void Caller::do_phase(int phase, int number)
     if (!fault_.empty()) text_ << " [error " << c.error << ", iparm(14) " << s.iparm(14) << ", condition " << c.solved->condition() << ']';
 }
 
-/// Passes one to three right-hand sides, for the marked equations alone where the analysis said so.
+/// Passes one to five right-hand sides, for the marked equations alone where the analysis said so.
 void Caller::solve(Call& c, Problem& problem)
 {
     Solver& s = solver();
     View& v = view();
     const int n = problem.n, parts = problem.parts(), steps = c.phase == 33 && !c.iterates ? handles_[handle_].steps : 0;
     const bool transposed = c.iparm(12) > 0, partial = v.plan[30] > 0 && c.solved == c.matrix;
-    c.columns = 1 + int(random_() % 3);
+    c.columns = 1 + int(random_() % 5);
     text_ << ", nrhs " << c.columns;
     c.b.resize(std::size_t(n) * parts * c.columns);
     for (double& value : c.b) value = uniform(random_);
@@ -472,13 +472,7 @@ bool Caller::is_single(const Call& c) const
 {
     const Iparm& plan = handles_[handle_].view.plan;
     const bool in_files = type_ == -2 && plan[49] > 0 && plan[28] == 0;
-    return c.made[28] == 1 && !in_files && (type_ == 1 || type_ == -2 || type_ == 11);
-}
-
-bool Caller::has_default_settings(const Call& c)
-{
-    const double defaults[] = {5000, 10, 0.01, 0.005, 10, 500, 25};
-    return c.iparm(42) == 0 && c.iparm(2) != 4 && solver().dparm(1) == 300 && std::equal(defaults, defaults + 7, &solver().dparm(3));
+    return (is_diagonal(c.matrix->matrix) ? c.now : c.made)[28] == 1 && !in_files && (type_ == 1 || type_ == -2 || type_ == 11);
 }
 
 /// Whether rounding errors of the solution itself leave the residual that is wanted.
@@ -498,7 +492,7 @@ bool Caller::may_fail(const Call& c)
 {
     if (!std::ranges::all_of(c.matrix->matrix.a, [](double v) { return std::isfinite(v); })) return c.error == -4 || is_diagonal(c.matrix->matrix);
     const bool regular = c.solved->condition() < (is_single(c) ? 1e3 : 1e10);
-    if (c.iterates) return !(regular && has_default_settings(c) && is_within_reach(c)) && (c.error == 3 || (c.error <= -100 && c.error >= -103));
+    if (c.iterates) return !(regular && solver().dparm(1) == 300 && is_within_reach(c)) && (c.error == 3 || (c.error <= -100 && c.error >= -103));
     if (c.iparm(4) < 0 && c.solves && c.error == -4) return true;                       // patient, but in vain
     return !regular && (c.error == -4 || (is_diagonal(c.matrix->matrix) && (c.error == -7 || c.error > 0)));
 }
@@ -521,10 +515,19 @@ void Caller::remember(const Call& c)
     promise.is_older = older;
 }
 
+/// The smallest pivot where each outweighs all others of its row and column together; 0: some may not.
+double Caller::smallest_pivot(const Call& c) const
+{
+    const View& v = handles_[handle_].view;
+    const bool is_matched = (type_ == 11 || type_ == 13) && v.plan[12] > 0, moves = is_matched && v.analysed->dominance(true) == 0;
+    return moves && (c.solved != c.matrix || c.matrix->matrix.a != v.analysed->matrix.a) ? 0 : c.matrix->dominance(!moves);
+}
+
 double Caller::accuracy(const Call& c) const
 {
     const int old_factor = std::abs(c.iparm(4));
-    return 2 * (is_single(c) ? 1e-3 : std::max(1e-10, old_factor == 0 ? 0 : std::pow(10, 1 - old_factor / 10)));
+    const bool simple = c.matrix->matrix.is_positive() || smallest_pivot(c) > 0;
+    return 2 * (is_single(c) ? simple ? 1e-4 : 1e-3 : std::max(simple ? 1e-13 : 1e-10, old_factor == 0 ? 0 : std::pow(10, 1 - old_factor / 10)));
 }
 
 void Caller::check_solution(const Call& c)
@@ -554,7 +557,7 @@ void Caller::check_solution(const Call& c)
 void Caller::check_iteration(const Call& c)
 {
     const double steps = solver().dparm(35), most = solver().dparm(1);
-    expect(steps <= most || (most == 300 && has_default_settings(c)), "steps", steps);
+    expect(steps <= most || most == 300, "steps", steps);
     const std::size_t length = c.b.size() / c.columns;
     for (std::size_t from = 0; from < c.b.size(); from += length) {
         const double residual = c.matrix->fit(&c.x[from], &c.b[from], false).whole;
@@ -567,6 +570,7 @@ void Caller::check_factor(const Call& c)
     Solver& s = solver();
     if (view().factors.at(c.number).is_older) return;
     const bool certain = s.iparm(14) == 0;
+    expect(certain || smallest_pivot(c) < 1, "pivots replaced", s.iparm(14));
     const double condition = c.solved->condition();
     if (type_ == -2 && certain && condition < 1e10) {
         const int positive = c.solved->positive_eigenvalues();
@@ -574,7 +578,7 @@ void Caller::check_factor(const Call& c)
         expect(s.iparm(23) == c.solved->matrix.n - positive, "negative eigenvalues", s.iparm(23));
     }
     if (c.iparm(33) == 1 && certain && condition < 1e10) {
-        const double bound = (is_single(c) ? 1e-3 : 1e-13) * condition + 1e-5;
+        const double bound = (is_single(c) ? 1e-3 : 1e-13) * condition + (smallest_pivot(c) > 0 ? 1e-8 : 1e-5);
         const Known::Number expected = c.solved->determinant();
         const double off = std::abs(s.dparm(33) - double(expected.real()));
         expect(off <= bound, "determinant off by", off);
@@ -604,7 +608,7 @@ void Caller::check_schur(const Call& c)
         for (int k = is[i] - 1; k < is[i + 1] - 1; ++k)
             expected[i * size + js[k] - 1] -= is_single(c) ? Known::Number(reinterpret_cast<float*>(values.data())[k])
                                               : parts == 2 ? Known::Number(values[2 * k], values[2 * k + 1]) : Known::Number(values[k]);
-    const double bound = (is_single(c) ? 1e-3 : 1e-10) * c.solved->condition();
+    const double bound = accuracy(c) * c.solved->condition();
     for (int i = 0; i < size; ++i)
         for (int j = type_ % 2 == 0 ? i : 0; j < size; ++j) {
             const double off = double(std::abs(expected[i * size + j]) / terms[i * size + j]);
@@ -616,21 +620,13 @@ void Caller::check_schur(const Call& c)
 void Caller::check_inverse(const Call& c, const Problem& inverse)
 {
     const Problem& matrix = c.matrix->matrix;
-    const int n = matrix.n;
     if ((is_positive() || type_ == -4) && !is_diagonal(matrix)) {
         expect(std::ranges::equal(matrix.a, std::span(inverse.a).first(matrix.a.size())), "values changed", 0);
         return;
     }
-    if (c.iparm(36) < 0 || solver().iparm(14) > 0) return;
-    std::vector<long double> largest(n);
-    for (int i = 0; i < n; ++i)
-        for (int j = 0; j < n; ++j) largest[j] = std::max(largest[j], std::abs(c.matrix->inverse(i, j)));
-    for (int i = 0; i < n; ++i)
-        for (int k = inverse.ia[i] - 1; k < inverse.ia[i + 1] - 1; ++k) {
-            const int j = inverse.ja[k] - 1;
-            const double off = double(std::abs(Known::Number(inverse.value(k)) - c.matrix->inverse(i, j)) / largest[j]);
-            expect(off < 1e-6, "entry of the inverse off by", off);
-        }
+    if (solver().iparm(14) > 0 || !(c.matrix->condition() < 1e12)) return;      // else not even long numbers tell the inverse
+    const double off = c.matrix->inverse_error(inverse);
+    expect(off <= (smallest_pivot(c) > 0 ? 1e-11 : 1e-6), "entry of the inverse off by", off);
 }
 
 void Caller::check_defaults(const Call& c)
