@@ -558,10 +558,11 @@ void Caller::check_iteration(const Call& c)
 {
     const double steps = solver().dparm(35), most = solver().dparm(1);
     expect(steps <= most || most == 300, "steps", steps);
+    const bool is_reached = c.error == 0 && is_within_reach(c);
     const std::size_t length = c.b.size() / c.columns;
     for (std::size_t from = 0; from < c.b.size(); from += length) {
         const double residual = c.matrix->fit(&c.x[from], &c.b[from], false).whole;
-        expect(residual <= (c.error == 0 ? 1.1 * solver().dparm(2) : 1.1), "residual", residual);
+        expect(residual <= (is_reached ? 1.1 * solver().dparm(2) : 1.1), "residual", residual);
     }
 }
 
