@@ -133,12 +133,13 @@ void vextral_add_schur(const int *i1, const int *j1, const int *i2, const int *j
 /* The factor L with ones on its diagonal, as compressed columns, and the diagonal D that stood there, as compressed rows. perm(k) is the
  * equation at position k, invp its inverse; supernode k starts at column xsuper(k). mnum is passed by value.
  *
- * Room: l and row iparm(18) entries, as the analysis returned it. It only does so if that is -1 before: set it each time. start, d_start and xsuper n + 1; d, d_column, perm and invp n. Complex
- * matrices have complex l and d.
+ * Room: l and row iparm(18) entries, start, d_start and xsuper n + 1, the others n. Complex matrices have complex l and d. Set iparm(18) to -1 before
+ * each analysis: else it keeps the number of an earlier one, and a larger factor is written beyond the end of your arrays.
  *
  * Types 2 and 4: the matrix in this order is C C^H with C = L - I + D. Others: scaling and interchanges of pivots are not applied. With
- * type -2 the matrix is L D L^T in the order that iparm(40) = 1 returns; inside a supernode rows stand in that order already, in earlier
- * columns still at their positions in perm. l also holds what a pivot of two rows has beside its diagonal. Variables that constraints
+ * type -2 and iparm(11) = iparm(21) = 0 the matrix is L D L^T in the order that iparm(40) = 1 returns; inside a supernode rows stand in that order
+ * already, in earlier columns still at their positions in perm. With iparm(21) = 1 rows inside a supernode stand where they did when their column was
+ * eliminated; with iparm(11) = 1 it is the scaled matrix. l also holds what a pivot of two rows has beside its diagonal. Variables that constraints
  * without diagonal entries fix share such pivots with these, whatever iparm(21) says, unless the order is yours (iparm(5) = 1). */
 void vextral_get_factor_csc(const void *pt, void *l, int *start, int *row, void *d, int *d_start, int *d_column, int *perm,
                             int *invp, int *xsuper, int *nsuper, int mnum);
@@ -146,7 +147,7 @@ void vextral_get_factor_csc(const void *pt, void *l, int *start, int *row, void 
 /* After phase -22 with iparm(36) = 0: the lower triangle of the inverse on the pattern of L, for real matrices: row r of column c
  * holds the entry of the inverse for the unknown perm(r) and the equation matched to perm(c), see vextral_perm. start counts from
  * 0, rows count from 1. Where small pivots made another factor necessary, it is made again. Before that phase this function gives
- * L; after it vextral_get_factor_csc gives what the handle holds of the inverse, or nothing after small pivots. */
+ * L, and needs as much room; after it vextral_get_factor_csc gives what the handle holds of the inverse, or nothing after small pivots. */
 void vextral_get_inverse_factor_csc(const void *pt, double *values, int *start, int *row, int *perm, int mnum);
 
 /* The order of elimination and the row that was matched to each column, both from 0. x and y are not used. */

@@ -310,7 +310,7 @@ void print_trace(void);                                     /* the calls that le
 void *_zema_malloc(uint64_t count, uint64_t size);
 void *_zema_calloc(uint64_t count, uint64_t size);
 void *_zema_realloc(void *block, uint64_t count, uint64_t size);
-/* 0: no message at all; 1, as at the start: errors, warnings and status; 2: also iterations and details. */
+/* 0: no message at all; 1, as at the start: errors, warnings, status and the steps of most methods; 2: also details. */
 void zema_debug_set_level(int level);
 int zema_debug_get_level(void);
 /* A line in the log each, printf's way. The last one, from level 2 on, adds neither the beginning of the line nor its end. */
@@ -1083,7 +1083,8 @@ extern const precon_table_entry preconditioners[zema_preconditioners];
  *   PCG               symmetric positive definite, with such a preconditioner
  *   SQMR              symmetric, also complex; the preconditioner may be indefinite
  *   MINRES, SYMMLQ    symmetric, with a positive definite preconditioner
- *   BICGSTAB, GMRES, GMRESDR, QMR    any; QMR needs the transposed preconditioner
+ *   BICGSTAB, GMRES, GMRESDR, QMR    any; QMR needs the transposed preconditioner, which for unsymmetric matrices SPAIONE and
+ *                     MPS_DIAG have
  *   GS                symmetric positive definite; uses no preconditioner, and prints each step on standard output whatever the debug level
  * GS, GMRESDR, MINRES and SYMMLQ take real matrices only.
  * Only PCG and SQMR bear a preconditioner that changes from step to step, as one does that iterates itself.

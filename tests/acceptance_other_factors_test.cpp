@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <random>
 #include <thread>
 #include <utility>
 
@@ -276,6 +277,32 @@ TEST(Refinement, IsNotNeededWherePivotsOfStructurallySymmetricMatricesVanish)
     }
 }
 
+/// Each quantity depends on earlier ones, and few equations are regularised. The first factor is tiny, others have more than ten times as many values.
+TEST(Refinement, FactorizesAnewHoweverSmallTheFirstFactorIs)
+{
+    constexpr int n = 6000;
+    std::mt19937 random(20);
+    std::uniform_real_distribution<double> part(0, 1);
+    std::map<std::pair<int, int>, double> values;
+    for (int k = 0; k < n / 50; ++k) {
+        const int i = int((n - 1) * part(random));
+        values[{i, i}] = 2;
+        values[{i, i + 1}] = 0.3;
+    }
+    for (int i = 0; i < n; ++i) {
+        values[{i, n + i}] += 1;
+        for (int k = 0; k < 4 && i > 0; ++k) values[{int(i * part(random)), n + i}] -= 0.1;
+        if (part(random) < 0.01) values[{n + i, n + i}] = -1e-8;
+    }
+    std::vector<Entry> entries;
+    for (const auto& [place, value] : values) entries.push_back({place.first, place.second, value});
+    Problem p = from_entries(-2, 2 * n, entries);
+    const Vector exact(p.n, 1);
+    Vector b = p.times(exact), x;
+    ASSERT_EQ(Solver(-2).call(13, p, b, x), 0);
+    expect_near(x, exact, 1e-9);
+}
+
 /// The analysis has to stay as it is while another factor depends on it.
 TEST(Refinement, SolvesWithVanishingPivotsBesideAnotherMatrix)
 {
@@ -305,7 +332,7 @@ TEST(Refinement, SolvesWhereFactorsGrowWithoutEnd)
     std::vector<Entry> entries{{0, 0, 1}, {0, 2 * steps, 1}, {1, 1, 1}, {1, 2 * steps + 1, 1}};
     for (int i = 2; i < 2 * steps + 2; ++i) entries.insert(entries.end(), {{i, i - 2, -same}, {i, (i - 2) ^ 1, -other}, {i, i, 1}});
     Problem p = from_entries(11, 2 * steps + 2, entries);
-    Vector b(p.n, 1), x;
+    Vector b(2 * std::size_t(p.n), 1), x;
     Solver s(11);
     ASSERT_EQ(s.call(13, p, b, x), 0);
     EXPECT_LT(residual(p, x, b), 1e-14);

@@ -116,6 +116,18 @@ TEST(Refinement, FindsAllDigitsWhereSmallPivotsRemain)
     EXPECT_LT(residual(p, x, b), 1e-15);
 }
 
+/// Waves on random lattices, next to an eigenvalue. Equations hardly show the last digits of x.
+TEST(Refinement, FindsDigitsBesideEigenvalues)
+{
+    for (const unsigned seed : {5, 18, 38}) {
+        Problem p = random_grid(-2, 11, 11, 1, 1e-6, seed);
+        const Vector exact(p.n, 1);
+        Vector b = p.times(exact), x;
+        ASSERT_EQ(Solver(-2).call(13, p, b, x), 0);
+        expect_near(x, exact, 1e-7);
+    }
+}
+
 /// Replaced pivots spoil as many directions of the solution, and refinement alone would take forever.
 TEST(Refinement, FindsWhatReplacedPivotsHide)
 {

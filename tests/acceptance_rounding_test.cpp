@@ -128,6 +128,25 @@ TEST(Refinement, LetsNoGrownSolutionPass)
     EXPECT_EQ(s.call(23, singular, b, x), -4);
 }
 
+/// The third equation is a combination of the first two, but its right-hand side isn't. A solution as long as rounding errors make it doesn't pass beside
+/// large ones of equations that have nothing to do with these.
+TEST(Refinement, TakesNoLongSolutionBesideLargeRightHandSides)
+{
+    const double u[] = {0.1, 0.3, 0.7}, v[] = {0.2, 0.5, 0.3};
+    for (const int type : {6, 11})
+        for (const double unit : {1., 1e6}) {
+            std::vector<Entry> entries{{3, 3, 2}, {4, 4, unit}};
+            for (int i = 0; i < 9; ++i) entries.push_back({i / 3, i % 3, u[i / 3] * u[i % 3] - v[i / 3] * v[i % 3]});
+            Problem p = from_entries(type, 5, entries);
+            Solver s(type);
+            s.iparm(10) = 0;
+            Vector b(5 * p.parts()), x;
+            for (int i = 0; i < 5; ++i) b[i * p.parts()] = i == 1 ? -1 : i == 4 ? unit : 1;
+            EXPECT_EQ(s.call(13, p, b, x), -4) << type << ' ' << unit;
+            EXPECT_EQ(s.iparm(14), 0);
+        }
+}
+
 /// The third equation is the sum of the others, whose sizes differ, but its right-hand side isn't.
 TEST(Refinement, TakesNoSizesOfEquationsForSmallResiduals)
 {

@@ -211,6 +211,38 @@ TEST(Solve, SchurEquationsKeepTheirRightHandSide)
     }
 }
 
+/// Next to nothing stands on the diagonal, so the Schur complement comes from another factor.
+TEST(Solve, SingleStepsGoWithTheSchurComplementOfAnotherFactor)
+{
+    const int schur = 7;
+    for (const int type : {-2, -4, 6, 11})
+        for (const int matching : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", matching " << matching);
+            Problem p = random_grid(type, 20, 20, 1, 1e-7);
+            const std::size_t length = std::size_t(p.n) * p.parts(), last = std::size_t(schur) * p.parts();
+            Solver s(type);
+            s.iparm(11) = s.iparm(13) = matching;
+            s.iparm(21) = type != 6;
+            s.iparm(38) = schur;
+            Vector x = random_vector(2 * length), unused;
+            std::copy_n(&x[length - last], last, &x[2 * length - last]);
+            Vector b = p.times(x);
+            for (const int phase : {12, 33, 22}) ASSERT_EQ(s.call(phase, p, b, unused), 0);        // the solve tells that later ones bring the matrix
+            if (type == 11) {
+                ASSERT_EQ(s.call(33, p, b, unused), 0);
+                expect_near(run_steps(s, p, {1, 2}, b), unused, 1e-6);
+                continue;
+            }
+            Vector y = run_steps(s, p, {1}, b);
+            expect_near({&y[length - last], &y[length]}, {&y[2 * length - last], &y[2 * length]}, 1e-6);        // S·x2, whatever x1 is
+            for (const std::size_t end : {length, 2 * length}) std::copy_n(&x[end - last], last, &y[end - last]);
+            expect_near(run_steps(s, p, {2}, y), x, 1e-6);
+            expect_near(run_steps(s, p, {-2, -3}, y), x, 1e-6);
+            s.iparm(26) = -12;
+            EXPECT_EQ(s.call(33, p, b, y), -4) << "no square root";
+        }
+}
+
 TEST(Solve, PartialSolvesKnowTheMarkedEquationsOnly)
 {
     const std::vector<Complex> matrix{0, 3, 1, 0, 4, 0, 0, 1, 1, 0, 0, 5, 0, 1, 2, 1};

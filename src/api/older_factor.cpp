@@ -30,8 +30,8 @@ bool are_solutions(Equations& equations, double tolerance, int columns, const do
     std::vector<double> residual(equations.length()), sizes(residual.size());
     equations.product().compare(columns, x, b, fits.data());
     for (const Fit& fit : fits) {
-        if (!is_small_beside_b(fit)) return false;
-        if (fit.backward > tolerance && !(equations.look(b, x, residual.data(), sizes.data()).backward <= tolerance)) return false;
+        const Quality quality = fit.backward > tolerance ? equations.look(b, x, residual.data(), sizes.data()) : equations.look_again(fit, b, x);
+        if (judge(quality, {.equations = tolerance, .rounding = tolerance}) != Verdict::accepted) return false;
         b += equations.length();
         x += equations.length();
     }

@@ -30,7 +30,7 @@ struct Summary {
     int perturbed = 0;              // pivots that were replaced
     bool doubtful = false;          // the determinant or the Schur complement may be wrong without any
     int positive = 0, negative = 0; // real symmetric types only
-    double least_pivot = 0, largest_pivot = 0;      // moduli; real symmetric types only
+    double least_pivot = 0, largest_pivot = 0;      // moduli; not of positive definite types
     std::int64_t schur_entries = 0;
 };
 

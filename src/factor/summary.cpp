@@ -156,11 +156,10 @@ Summary summarize(const Analysis& analysis, const Factor& factor)
     Summary result;
     result.schur_entries = schur_entries(analysis, factor.type);
     result.perturbed = std::accumulate(factor.perturbed.begin(), factor.perturbed.end(), 0);
-    if (factor.type != MatrixType::real_symmetric) return result;
+    if (is_positive(factor.type)) return result;
     with_field(factor.type, factor.options, [&]<class F>(F) {
         const auto diagonal = diagonal_of<Diagonal<F, Nothing>>(analysis, factor);
-        result.positive = diagonal.positive;
-        result.negative = diagonal.negative;
+        if (factor.type == MatrixType::real_symmetric) result.positive = diagonal.positive, result.negative = diagonal.negative;
         result.least_pivot = diagonal.least;
         result.largest_pivot = diagonal.largest;
     });

@@ -344,7 +344,7 @@ try {
     InverseReport report;
     Found found;
     if (!is_there && !copy) {
-        report.doubtful = has_uneven_pivots(analysis, *factor);
+        report.doubtful = has_uneven_pivots(*factor);
         found.values = take_entries(analysis, factor, places, keep, threads, report.times);
     } else {
         const Matrix& matrix = is_there ? callers : *copy;

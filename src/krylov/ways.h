@@ -21,6 +21,9 @@ enum class Way {
 constexpr const char* way_names[] = {"diagonal", "LU factor without fill", "factor with little fill", "incomplete factor", "patient factor", "direct solver"};
 static_assert(std::size(way_names) == int(Way::direct) + 1);
 
+/// There is nothing to prepare: these stay beside the factor of another way.
+inline bool takes_no_room(Way way) { return way == Way::diagonal; }
+
 /// What a way takes and how far it is. The unit is an entry of the matrix that is passed in a step: nothing is counted in seconds, so that results don't
 /// depend on the machine.
 struct Prospect {

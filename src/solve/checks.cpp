@@ -57,8 +57,8 @@ void prepare_checks(const Matrix& matrix, const Analysis& analysis, Factor& fact
 {
     const bool has_parts = analysis.plan.schur > 0 || analysis.plan.partial_solve > 0;
     factor.refines_parts = has_parts && (factor.schur_from || !is_stable(matrix, analysis, factor));
-    const bool loses_digits = factor.options.single_precision || has_uneven_pivots(analysis, factor);
-    if ((may_lack_matrix || loses_digits) && !is_positive(factor.type))
+    const bool loses_digits = factor.options.single_precision || factor.schur_from || has_uneven_pivots(factor);
+    if ((may_lack_matrix || loses_digits) && !is_positive(factor.type))             // single steps beside schur_from see nothing else
         factor.copy = allocating(Area::factor, [&] { return std::make_shared<const MatrixCopy>(matrix, threads); });
 }
 

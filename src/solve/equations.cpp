@@ -65,6 +65,27 @@ Quality Equations::look(const double* b, const double* x, double* residual, doub
     return result;
 }
 
+/// The equations' sums of moduli for real unknowns.
+std::vector<double> Equations::sums(const std::vector<double>& unknown)
+{
+    std::vector<double> x(length()), none(x.size()), result(unknown.size());
+    for (std::size_t i = 0; i < unknown.size(); ++i) x[i * parts_] = unknown[i];
+    Fit unused;
+    product_.residual(1, x.data(), none.data(), nullptr, &unused, result.data());
+    return result;
+}
+
+/// x is no longer than b asks for if some equation would be short even with the largest unknown in place of all.
+Quality Equations::look_again(const Fit& given, const double* b, const double* x)
+{
+    if (row_sum_.empty()) row_sum_ = sums(std::vector<double>(system_.analysis.n, 1));
+    const double most = largest(length(), [=](std::int64_t i) { return std::abs(x[i]); });
+    const double share = largest(length(), [&](std::int64_t i) { return std::abs(b[i]) / (std::abs(b[i]) + most * row_sum_[i / parts_]); });
+    if (is_short(given.backward, share)) return {given.backward, given, given};
+    std::vector<double> residual(length()), sizes(row_sum_.size());
+    return look(b, x, residual.data(), sizes.data());
+}
+
 double Equations::norm(const double* x) { return (parts_ == 2 ? vx::norm<2> : vx::norm<1>)(length(), x, units().unknown.data()); }
 
 Fit Equations::image(const double* v)
@@ -79,13 +100,10 @@ const Units& Equations::units()
     const auto find = [&] {
         Sizes sizes = fitted_to(system_.matrix);
         if (system_.options.transposed) std::swap(sizes.row, sizes.column);
-        Units found{std::move(sizes.row), std::move(sizes.column), std::vector<double>(system_.analysis.n)};
-        for (double& factor : found.equation) factor = 1 / factor;
-        std::vector<double> one(length()), none(one.size());
-        for (std::size_t i = 0; i < one.size(); i += parts_) one[i] = 1 / found.unknown[i / parts_];
-        Fit unused;
-        product_.residual(1, one.data(), none.data(), nullptr, &unused, found.row_sum.data());
-        return std::make_shared<const Units>(std::move(found));
+        std::vector<double> one = sizes.column;
+        for (std::vector<double>* const factors : {&sizes.row, &one})
+            for (double& factor : *factors) factor = 1 / factor;
+        return std::make_shared<const Units>(Units{std::move(sizes.row), std::move(sizes.column), sums(one)});
     };
     if (fingerprint(system_.matrix) != system_.factor.matrix) return *(units_ = find());          // a factor of older values, or of more equations
     OtherFactors& others = *system_.factor.others;

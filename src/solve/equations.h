@@ -16,6 +16,8 @@ public:
 
     /// residual := b - A·x. sizes := |b| + |A|·|x|, by equation, with what rounding leaves of those whose exact terms are all 0.
     Quality look(const double* b, const double* x, double* residual, double* sizes);
+    /// The same for an x that was looked at, in the caller's units alone where others can't change the verdict.
+    Quality look_again(const Fit& given, const double* b, const double* x);
 
     /// The largest |x|, and how large A·v is beside |A|·|v|, in units that make equations and unknowns comparable.
     double norm(const double* x);
@@ -29,10 +31,13 @@ public:
     int parts() const { return parts_; }
 
 private:
+    std::vector<double> sums(const std::vector<double>& unknown);
+
     const System system_;
     const int parts_;                           // numbers in a value
     Product product_;
     std::shared_ptr<const Units> units_;        // null: nobody needed them
+    std::vector<double> row_sum_;               // of moduli, in the caller's units; empty likewise
 };
 
 } // namespace vx

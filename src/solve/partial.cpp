@@ -1,15 +1,21 @@
 #include "solve/partial.h"
 
 #include <algorithm>
+#include <functional>
 #include <numeric>
 #include <vector>
 
+#include "base/error.h"
 #include "base/vector.h"
 #include "solve/as_general.h"
+#include "solve/sweeps/request.h"
+#include "sparse/product.h"
 
 namespace vx {
 
 namespace {
+
+using Vector = std::vector<double>;
 
 /// Some equations of a solve, in the order in which callers pass them.
 struct Chosen {
@@ -61,6 +67,41 @@ RefineResult solve_leading(const Matrix& matrix, const Analysis& a, int columns,
     return solve_chosen(before, a.n, parts(matrix.type), columns, b, x, [&](int count, const double* right_sides, double* solutions) {
         return solve(leading, count, right_sides, solutions);
     });
+}
+
+RefineResult solve_step(const Analysis& a, const Factor& factor, SolveOptions options, int columns, const double* b, double* x)
+{
+    const Passes passes = SolveRequest(a, factor, options).passes;
+    if (passes.root) throw Failure(ErrorClass::numerical, ErrorNumber::solve_step, "a factor that lost digits has no square root");
+    const Matrix& matrix = *factor.copy;
+    const std::int64_t length = std::int64_t(a.n) * parts(matrix.type), first = length - std::int64_t(a.plan.schur) * parts(matrix.type), size = length * columns;
+    options.step = 0;
+    RefineResult result;
+    const auto solve = [&](Vector v) {
+        result = solve_refined(matrix, a, factor, options, {}, columns, v.data(), v.data());
+        return v;
+    };
+    const auto part = [&](bool last, Vector v) {            // with zeros in all other equations
+        for (std::int64_t k = 0; k < size; k += length) std::fill(&v[k] + (last ? 0 : first), &v[k] + (last ? first : length), 0.);
+        return v;
+    };
+    const auto subtract_product = [&](Vector from, const Vector& v) {
+        Product(matrix, false, options.threads).residual(columns, v.data(), from.data(), from.data());
+        return from;
+    };
+    const Vector given(b, b + size), none(size);
+    Vector known = none, found = none;                      // their sum is wanted
+    if (passes.with_schur && passes.forward) {              // b2 - A21·A11⁻¹·b1
+        known = part(false, given);
+        found = subtract_product(given, solve(known));
+    } else if (passes.with_schur && passes.backward) {      // A11⁻¹·(b1 - A12·b2), or b1 - A11⁻¹·A12·b2
+        known = passes.diagonal ? part(true, given) : given;
+        found = solve(part(false, subtract_product(passes.diagonal ? given : none, part(true, given))));
+    } else if (passes.diagonal || passes.backward) {
+        found = solve(given);
+    } else known = given;
+    std::ranges::transform(known, found, x, std::plus());
+    return result;
 }
 
 } // namespace vx

@@ -18,4 +18,8 @@ RefineResult solve_marked(const Analysis& a, bool compressed, int columns, const
 RefineResult solve_leading(const Matrix& matrix, const Analysis& a, int columns, const double* b, double* x,
                            const std::function<RefineResult(const Matrix& leading, int columns, const double* b, double* x)>& solve);
 
+/// A single step beside a Schur complement S that another factor gave: the first one has no passes that go with it. A symmetric matrix serves as its own,
+/// [1 0; A21·A11⁻¹ 1] · [A11 0; 0 S] · [1 A11⁻¹·A12; 0 1]. Other types have steps for A11 alone, which the backward one solves for.
+RefineResult solve_step(const Analysis& a, const Factor& factor, SolveOptions options, int columns, const double* b, double* x);
+
 } // namespace vx

@@ -30,16 +30,6 @@ double relative_error(Equations& equations, const double* x, const double* known
 
 } // namespace
 
-Proof proof_for(const System& with)
-{
-    const Factor& factor = with.factor;
-    constexpr double next_to_nothing = 6 * 0x1p-53;        // sums of a hundred terms leave that. Replaced pivots may hide much behind little
-    Proof proof{.is_doubtful = factor.summary.perturbed > 0};
-    if (factor.options.single_precision) proof.equations = 1e-3, proof.rounding = 1e-6;
-    if (factor.summary.perturbed > 0) proof.rounding = with.options.thorough ? 0x1p-56 : next_to_nothing;
-    return proof;
-}
-
 Solution::Solution(Equations& equations, const System& with, const Proof& proof, const double* b, double* x, const double* known)
     : equations_(equations), with_(with), b_(b), x_(x), known_(known), proof_(proof), best_(equations), next_(equations)
 {

@@ -13,9 +13,6 @@ namespace vx {
 /// Steps of GMRES that are worth a try.
 inline constexpr int most_iterations = 20;
 
-/// What a factor has to prove before an x that it found is accepted.
-Proof proof_for(const System& with);
-
 /// An x for one right-hand side, which gets better with the factor that found it.
 class Solution {
 public:

@@ -36,20 +36,26 @@ public:
     /// Corrects x as long as each step brings a digit to some column.
     int polish()
     {
-        return gains_ && !are_right() ? correct([this](const auto&, const auto&) { return gains_ && !are_right(); }) : 0;
+        return gains_ && !are_best() ? correct([this](const auto&, const auto&) { return gains_ && !are_best(); }) : 0;
     }
 
-    bool are_right() const { return hold(proof_.rounding); }
-    bool are_solutions() const { return hold(proof_.equations); }
+    /// Whether no x has a worse verdict, or leaves more than `most` of an equation where the matrix may be nearly singular.
+    bool are(Verdict worst, double most = std::numeric_limits<double>::infinity())
+    {
+        const auto is = [&](const Quality& x) { return judge(x, proof_) <= worst; };
+        if (!std::ranges::all_of(fits_, [&](const Fit& fit) { return is({fit.backward, fit, fit}); })) return false;
+        if (proof_.is_regular) return true;
+        const std::int64_t length = equations_.length();
+        for (std::size_t k = 0; k < fits_.size(); ++k)
+            if (fits_[k].backward > most || !is(equations_.look_again(fits_[k], b_ + k * length, &x_[k * length]))) return false;
+        return true;
+    }
+    /// Whether another step is not worth it, either.
+    bool are_best() { return are(Verdict::accepted, proof_.all_digits); }
 
     double residual = 0, correction = 0;            // norm and squared norm of the last step, over all columns at once
 
 private:
-    bool hold(double most) const
-    {
-        return std::ranges::all_of(fits_, [=](const Fit& fit) { return fit.backward <= most && is_small_beside_b(fit); });
-    }
-
     void solve(double* change)
     {
         residual = norm(residual_);

@@ -6,15 +6,19 @@
 
 namespace vx {
 
+struct System;
+
 // When is x accepted as a solution of A·x = b? Let r = b - A·x be its residual, and s = |b| + |A|·|x| how much each equation adds up. Then three conditions hold:
 //
-// 1. Every equation is met to ten digits, |r| ≤ 1e-10·s, or to three in single precision.
+// 1. Every equation is met to ten digits, |r| ≤ 1e-10·s.
 // 2. Rounding errors of the largest s are small beside b, unless b is 0. Else they could explain any b: x of a singular system can be as long as it likes.
 // 3. Rounding errors are all that r consists of: |r| ≤ 1e-13·s, and less where pivots were replaced. Such equations are nearly met long before x is right. In a
 //    closed mould full of rubber, only its tiny compressibility tells the mean pressure.
 //
 // Where x meets 1, a trial may excuse it from the others. A known vector that is about as large as x is multiplied by A, and the solver has to find it again by the
 // means that led to x. If two digits of it are right, 2 is met. And for 3, x has to fit about as well as that vector did once it was right.
+//
+// Where pivots were replaced, x also has to keep well away from the limit of 2 (may_be_shorter). Else the matrix may be singular and have a shorter x, which fits better.
 //
 // What isn't accepted goes to other factors. Callers get the best x, or an error, as the verdict on it says.
 
@@ -31,7 +35,9 @@ struct Quality {
 struct Proof {
     double equations = 1e-10;       // the largest |r| / s for condition 1
     double rounding = 1e-13;        // and for condition 3
+    double all_digits = 1e-14;      // above that a nearly singular matrix is worth another step: x gets digits that its equations hardly show
     bool is_doubtful = false;       // pivots were replaced: the matrix may be nearly singular
+    bool is_regular = false;        // pivots are too much alike for that. Then x is as long as it has to be, and the caller's units will do for condition 2
 
     bool is_tried = false;          // there was a trial:
     double fit = 0;                 // then an x that fits so well will do, too
@@ -39,12 +45,16 @@ struct Proof {
     bool is_singular = false;       // a null vector of the matrix turned up
 };
 
+/// What is asked of an x from this factor: less of one in single precision, three digits and six; more where pivots were replaced, and all digits that there are
+/// if callers want more than two steps of refinement then (iparm(8), SolveOptions::thorough).
+Proof proof_for(const System& with);
+
 enum class Verdict {
-    accepted,
-    digits_missing,     // conditions 1 and 2 are met, but not 3. Callers get this x
-    singular,           // pivots were replaced, and x meets b as a whole, but not each equation. Callers get it, too, and hear of the pivots
-    wrong,              // none of these: callers get an error
-    contradiction       // they get it at once. Some combination of equations has no unknowns left, but a part of b
+    accepted,           // error 0, like the next two
+    digits_missing,     // conditions 1 and 2 are met, but not 3
+    singular,           // pivots were replaced, of which callers hear, and x meets b as a whole, but not each equation
+    wrong,              // none of these: error -4, or -2 if there was no memory for another factor
+    contradiction       // error -4 at once. Some combination of equations has no unknowns left, but a part of b
 };
 
 /// How far x is from condition 3, which it meets with 1 or less.
@@ -55,7 +65,7 @@ Verdict judge(const Quality& x, const Proof& proof);
 /// Whether a trial is to decide.
 bool needs_trial(const Quality& x, const Proof& proof);
 
-/// Whether the residual and rounding errors of the terms are small beside b, or b is 0.
-bool is_small_beside_b(const Fit& fit);
+/// Whether an equation keeps condition 2 by itself. share: |b| / s. If all of them do, x keeps it in any units.
+bool is_short(double backward, double share);
 
 } // namespace vx
