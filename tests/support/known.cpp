@@ -199,24 +199,16 @@ double Known::error(const double* x, const Numbers& exact, bool transposed, cons
     return off == 0 ? 0 : double(off / largest);
 }
 
-Known::Fit Known::fit(const double* x, const double* b, bool transposed) const
+double Known::residual(const double* x, const double* b, bool transposed) const
 {
-    Fit fit{};
     long double left = 0, right = 0;
     for (int i = 0; i < matrix.n; ++i) {
         Number r = number(matrix, b, i);
-        long double terms = std::abs(r);
         right += std::norm(r);
-        for (int j = 0; j < matrix.n; ++j) {
-            const Number term = whole_[transposed ? at(j, i) : at(i, j)] * number(matrix, x, j);
-            r -= term;
-            terms += std::abs(term);
-        }
+        for (int j = 0; j < matrix.n; ++j) r -= whole_[transposed ? at(j, i) : at(i, j)] * number(matrix, x, j);
         left += std::norm(r);
-        if (const double part = r == 0.0L ? 0 : double(std::abs(r) / terms); !(part <= fit.equation)) fit.equation = part;
     }
-    fit.whole = left == 0 ? 0 : double(std::sqrt(left / right));
-    return fit;
+    return left == 0 ? 0 : double(std::sqrt(left / right));
 }
 
 Problem leading_block(const Problem& p, int size)
@@ -227,12 +219,6 @@ Problem leading_block(const Problem& p, int size)
             if (p.ja[k] <= size) entries.push_back({i, p.ja[k] - 1, p.value(k)});
     return from_entries(p.type, size, std::move(entries));
 }
-
-namespace {
-
-double uniform(std::mt19937& random) { return random() / 2147483647.5 - 1; }
-
-} // namespace
 
 Places::Places(int type, int n, unsigned seed) : partner_(n)
 {

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <random>
-
 #include "support/problem.h"
 
 namespace vx::test {
@@ -34,9 +32,8 @@ public:
     /// The largest |x(i) - exact(i)| of the marked entries in relation to all of the exact solution.
     double error(const double* x, const Numbers& exact, bool transposed, const std::vector<char>& marked) const;
 
-    /// How well x fulfils op(A)·x = b: the largest |r| / (|op(A)|·|x| + |b|) of an equation, and ‖r‖ / ‖b‖.
-    struct Fit { double equation, whole; };
-    Fit fit(const double* x, const double* b, bool transposed) const;
+    /// ‖b - op(A)·x‖ / ‖b‖.
+    double residual(const double* x, const double* b, bool transposed = false) const;
 
     const Problem matrix;
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <complex>
+#include <random>
 #include <vector>
 
 namespace vx::test {
@@ -61,6 +62,9 @@ double residual(const Problem& problem, const std::vector<double>& x, const std:
 
 /// The largest |b - op(A)·x| / (|op(A)|·|x| + |b|) of all equations and right-hand sides.
 double backward_error(const Problem& problem, const std::vector<double>& x, const std::vector<double>& b, bool transposed = false);
+
+/// In [-1, 1], the same on every platform.
+double uniform(std::mt19937& random);
 
 /// `count` reproducible random numbers in [-1, 1].
 std::vector<double> random_vector(std::size_t count, unsigned seed = 7);

@@ -127,6 +127,7 @@ struct Handle {
 /// A call that is under way, with all that its answers are compared with.
 struct Call {
     int phase, number, columns = 1;
+    Promise old = {};                       // of its matrix number
     Iparm now{}, made{};                    // its parameters, with defaults, and those of its factor
     Matrix matrix, solved;                  // the one it is about, and its part before a Schur complement
     bool analyses = false, factorizes = false, solves = false, iterates = false;
@@ -155,7 +156,6 @@ public:
 private:
     Solver& solver() { return handles_[handle_].solver; }
     View& view() { return handles_[handle_].view; }
-    bool is_positive() const { return type_ == 2 || type_ == 4; }
     bool is_indefinite() const { return type_ == -2 || type_ == -4 || type_ == 6; }
     void expect(bool right, const char* what, double value)
     {
@@ -173,7 +173,11 @@ private:
 
     Iparm parameters(bool analyses);
     bool is_legal(const Call& call);
+    std::optional<Call> plan(int phase, int number);
+    void forget(const Call& call);
+    Problem arguments(const Call& call);
     void do_phase(int phase, int number);
+    void choose_right_sides(Call& call);
     void solve(Call& call, Problem& problem);
     void solve_schur(const Call& call, Vector& x);
     bool is_within_reach(const Call& call);
@@ -184,6 +188,7 @@ private:
     double smallest_pivot(const Call& call) const;
     double accuracy(const Call& call) const;
 
+    void check(const Call& call, const Problem& problem);
     void check_solution(const Call& call);
     void check_iteration(const Call& call);
     void check_factor(const Call& call);
@@ -201,8 +206,6 @@ private:
     std::string fault_;
     Vector solutions_;
 };
-
-double uniform(std::mt19937& random) { return random() / 2147483647.5 - 1; }
 
 /// An entry in each row and column takes no factor.
 bool is_diagonal(const Problem& p)
@@ -316,132 +319,142 @@ bool Caller::is_legal(const Call& c)
     return !promise || (!promise->is_inverse && (!promise->is_older || (c.iparm(4) != 0 && steps == 0)));
 }
 
-void Caller::do_phase(int phase, int number)
+/// What a call would be as its caller knows it. None: it isn't legal now.
+std::optional<Call> Caller::plan(int phase, int number)
 {
-    Solver& s = solver();
-    View& v = view();
-    const auto factor = v.factors.find(number);
-    const bool has_factor = factor != v.factors.end();
+    const auto factor = view().factors.find(number);
+    const bool has_factor = factor != view().factors.end();
     Call c{.phase = phase, .number = number};
     c.analyses = phase / 10 == 1;
     c.solves = phase % 10 == 3;
-    if (!c.analyses) s.iparm(1) = 1;                // what else this entry does nobody says
+    if (!c.analyses) solver().iparm(1) = 1;         // what else this entry does nobody says
     c.now = parameters(c.analyses);
     c.iterates = c.iparm(32) == 1;
     c.factorizes = phase == 12 || phase == 13 || phase == 22 || phase == 23 || (phase == 33 && !(has_factor && factor->second.is_there));
     c.matrix = (phase == 33 || phase == -22) && has_factor ? factor->second.matrix : matrix_;
-    if (number > (c.analyses ? s.maxfct : v.room) || !is_legal(c)) return;
+    if (has_factor && !c.analyses) c.old = factor->second;
+    c.made = c.factorizes ? c.now : c.old.made;
+    if (number > (c.analyses ? solver().maxfct : view().room) || !is_legal(c)) return {};
+    return c;
+}
 
-    const int n = c.matrix->matrix.n;
-    const Promise old = has_factor && !c.analyses ? factor->second : Promise();
-    if (c.analyses) {
-        v = View();
-        v.plan = c.now;
-        v.room = s.maxfct;
-        v.analysed = c.matrix;
-        v.marked.resize(n);
-        for (char& mark : v.marked) mark = random_() % 2;
-    }
-    c.made = c.factorizes ? c.now : old.made;
-    const int schur = v.plan[37] > n ? 0 : v.plan[37];
-    c.solved = schur > 0 ? std::make_shared<const Known>(leading_block(c.matrix->matrix, n - schur)) : c.matrix;
-    c.marked = v.plan[30] > 0 && schur == 0 ? v.marked : std::vector<char>(n, 1);
+/// An analysis leaves nothing of what was there.
+void Caller::forget(const Call& c)
+{
+    View& v = view();
+    v = View();
+    v.plan = c.now;
+    v.room = solver().maxfct;
+    v.analysed = c.matrix;
+    v.marked.resize(c.matrix->matrix.n);
+    for (char& mark : v.marked) mark = random_() % 2;
+}
 
-    s.mnum = number;
-    const int kept = std::exchange(s.maxfct, v.room);
-    s.perm.assign(n, 0);
-    if (c.analyses && c.iparm(31) > 0) std::ranges::copy(v.marked, s.perm.begin());
+/// The matrix as the call gets it, and perm.
+Problem Caller::arguments(const Call& c)
+{
+    Solver& s = solver();
+    Problem problem = c.matrix->matrix;
+    s.perm.assign(problem.n, 0);
+    if (c.analyses && c.iparm(31) > 0) std::ranges::copy(view().marked, s.perm.begin());
     if (c.analyses && c.iparm(5) > 0) {
         std::iota(s.perm.begin(), s.perm.end(), 1);
         std::shuffle(s.perm.begin(), s.perm.end(), random_);
     }
-    Problem problem = c.matrix->matrix;
     if (c.factorizes && c.iparm(41) > 0) {          // all are marked where nothing is left of the last factor
         const int parts = problem.parts();
-        for (int k = 0, entries = problem.entries(); k < entries; ++k)
-            problem.ja.push_back(!old.is_there || old.is_older ||
-                                 !std::equal(&problem.a[k * parts], &problem.a[k * parts] + parts, &old.matrix->matrix.a[k * parts]));
+        const auto has_changed = [&](int k) { return !std::equal(&problem.a[k * parts], &problem.a[k * parts] + parts, &c.old.matrix->matrix.a[k * parts]); };
+        for (int k = 0, entries = problem.entries(); k < entries; ++k) problem.ja.push_back(!c.old.is_there || c.old.is_older || has_changed(k));
     }
-    if (phase == 11 && c.iparm(13) == 0 && !c.iterates) problem.a.clear();
+    if (c.phase == 11 && c.iparm(13) == 0 && !c.iterates) problem.a.clear();
+    if (c.phase == -22) problem.ja.resize(2 * problem.entries()), problem.a.resize(2 * problem.a.size());
+    return problem;
+}
+
+void Caller::do_phase(int phase, int number)
+{
+    std::optional<Call> planned = plan(phase, number);
+    if (!planned) return;
+    Call& c = *planned;
+    Solver& s = solver();
+    View& v = view();
+    if (c.analyses) forget(c);
+    const int n = c.matrix->matrix.n, schur = v.plan[37] > n ? 0 : v.plan[37];
+    c.solved = schur > 0 ? std::make_shared<const Known>(leading_block(c.matrix->matrix, n - schur)) : c.matrix;
+    c.marked = v.plan[30] > 0 && schur == 0 ? v.marked : std::vector<char>(n, 1);
+
     text_ << "; phase " << phase;
     if (v.room > 1) text_ << ", mnum " << number << " of " << v.room;
-    if (c.solves) {
-        solve(c, problem);
-    } else {
-        if (phase == -22) problem.ja.resize(2 * problem.entries()), problem.a.resize(2 * problem.a.size());
-        c.error = s.call(phase, problem);
-    }
+    Problem problem = arguments(c);
+    s.mnum = number;
+    const int kept = std::exchange(s.maxfct, v.room);
+    if (c.solves) solve(c, problem);
+    else c.error = s.call(phase, problem);
     s.maxfct = kept;
     for (const int depends_on_type : {10, 11, 13, 21}) {
         if (c.analyses) v.plan[depends_on_type - 1] = s.iparm(depends_on_type);
         c.now[depends_on_type - 1] = s.iparm(depends_on_type);
     }
-    const bool excused = c.error != 0 && may_fail(c);
-    expect(c.error == 0 || excused, "error", c.error);
     remember(c);
-    if (c.analyses && s.iparm(1) == 0 && !c.iterates) check_defaults(c);
+    check(c, problem);
     s.iparm(1) = 1;
+}
+
+void Caller::check(const Call& c, const Problem& problem)
+{
+    expect(c.error == 0 || may_fail(c), "error", c.error);
+    if (c.analyses && solver().iparm(1) == 0 && !c.iterates) check_defaults(c);
     if (c.iterates) {
         if (c.solves && (c.error == 0 || c.error <= -100)) check_iteration(c);
     } else if (c.error == 0) {
-        if (phase == -22) check_inverse(c, problem);
+        if (c.phase == -22) check_inverse(c, problem);
         if (c.solves) check_solution(c);
-        if (c.iparm(4) == 0 && v.plan[1] != 1)
+        if (c.iparm(4) == 0 && view().plan[1] != 1)
             for (std::size_t k = 0; k < c.x.size(); ++k)
-                if (c.marked[k / problem.parts() % n]) solutions_.push_back(c.x[k]);
+                if (c.marked[k / problem.parts() % problem.n]) solutions_.push_back(c.x[k]);
         if (c.factorizes) check_factor(c);
     }
-    if (!fault_.empty()) text_ << " [error " << c.error << ", iparm(14) " << s.iparm(14) << ", condition " << c.solved->condition() << ']';
+    if (!fault_.empty()) text_ << " [error " << c.error << ", iparm(14) " << solver().iparm(14) << ", condition " << c.solved->condition() << ']';
 }
 
-/// Passes one to five right-hand sides, for the marked equations alone where the analysis said so.
+/// One to five right-hand sides, of solutions or of any kind, and of one size or of several.
+void Caller::choose_right_sides(Call& c)
+{
+    const std::size_t length = std::size_t(c.matrix->matrix.n) * c.matrix->matrix.parts();
+    c.columns = 1 + int(random_() % 5);
+    text_ << ", nrhs " << c.columns;
+    c.b.resize(length * c.columns);
+    for (double& value : c.b) value = uniform(random_);
+    if (random_() % 2) c.b = c.matrix->matrix.times(c.b, c.iparm(12) > 0);
+    if (random_() % 4 == 0)
+        for (std::size_t k = 0; k < c.b.size(); ++k) c.b[k] *= std::pow(10, 9 * std::sin(1 + k / length));
+}
+
+/// Passes numbers for the marked equations alone where the analysis said so.
 void Caller::solve(Call& c, Problem& problem)
 {
     Solver& s = solver();
     View& v = view();
     const int n = problem.n, parts = problem.parts(), steps = c.phase == 33 && !c.iterates ? handles_[handle_].steps : 0;
-    const bool transposed = c.iparm(12) > 0, partial = v.plan[30] > 0 && c.solved == c.matrix;
-    c.columns = 1 + int(random_() % 5);
-    text_ << ", nrhs " << c.columns;
-    c.b.resize(std::size_t(n) * parts * c.columns);
-    for (double& value : c.b) value = uniform(random_);
-    if (random_() % 2) c.b = c.matrix->matrix.times(c.b, transposed);
-    if (random_() % 4 == 0)
-        for (std::size_t k = 0; k < c.b.size(); ++k) c.b[k] *= std::pow(10, 9 * std::sin(1 + k / (n * parts)));
-
-    // Where the numbers of an equation stand.
-    std::vector<int> place(n);
-    const bool packed = partial && v.plan[30] == 2;
-    for (int i = 0, next = 0; i < n; ++i) place[i] = packed ? (c.marked[i] ? next++ : -1) : i;
-    const std::size_t length = std::size_t(packed ? std::ranges::count(c.marked, 1) : n) * parts;
-    const auto each = [&](auto&& use) {
-        for (int column = 0; column < c.columns; ++column)
-            for (int i = 0; i < n; ++i)
-                for (int part = 0; part < parts; ++part)
-                    if (place[i] >= 0) use(i, column * length + std::size_t(place[i]) * parts + part, (std::size_t(column) * n + i) * parts + part);
-    };
+    choose_right_sides(c);
+    std::vector<std::size_t> place;                 // in c.b, of the numbers that are passed
+    const bool is_packed = v.plan[30] == 2 && c.solved == c.matrix;
+    for (std::size_t k = 0; k < c.b.size(); ++k)
+        if (!is_packed || c.marked[k / parts % n]) place.push_back(k);
     Vector given(c.b.size());
-    each([&](int i, std::size_t at, std::size_t full) {
-        given[at] = c.b[full];
-        if (!c.marked[i]) c.b[full] = 0;
-    });
+    for (std::size_t k = 0; k < place.size(); ++k) given[k] = c.b[place[k]];
     for (std::size_t k = 0; k < c.b.size(); ++k)
         if (!c.marked[k / parts % n]) c.b[k] = 0;
 
-    const auto factor = v.factors.find(c.number);
-    const bool alone = !c.factorizes && !c.iterates && c.iparm(4) == 0 && factor != v.factors.end() && factor->second.has_copy && random_() % 2;
-    if (alone) {
+    v.brings_matrix = c.factorizes || c.iterates || c.iparm(4) != 0 || !c.old.has_copy || random_() % 2;
+    if (!v.brings_matrix) {
         problem = Problem{.type = type_, .n = n, .ia = {}, .ja = {}, .a = {}};
         text_ << " without a";
     }
-    v.brings_matrix = !alone;
-
-    const std::vector<int> ways[] = {{0}, {1, 2}, {1, -2, -3}, {-12, -23}};
-    const std::vector<int>& way = ways[steps == 0 ? 0 : steps == 12 ? 1 : steps == 123 ? 2 : 3];
-    for (const int step : way) {
+    const std::map<int, std::vector<int>> ways = {{0, {0}}, {12, {1, 2}}, {123, {1, -2, -3}}, {1223, {-12, -23}}};
+    for (const int step : ways.at(steps)) {
         s.iparm(26) = step;
-        Vector b = given;
-        Vector x(b.size(), c.iterates ? uniform(random_) : std::nan(""));
+        Vector b = given, x(b.size(), c.iterates ? uniform(random_) : std::nan(""));
         c.error = s.call(c.phase, problem, b, x);
         if (c.iparm(6) == 1) given = b;
         else expect(std::memcmp(b.data(), given.data(), b.size() * sizeof(double)) == 0, "b changed, error", c.error), given = x;
@@ -449,7 +462,7 @@ void Caller::solve(Call& c, Problem& problem)
     }
     s.iparm(26) = 0;
     c.x.resize(c.b.size());
-    each([&](int, std::size_t at, std::size_t full) { c.x[full] = given[at]; });
+    for (std::size_t k = 0; k < place.size(); ++k) c.x[place[k]] = given[k];
 }
 
 /// The trailing block of the inverse is that of the Schur complement.
@@ -483,7 +496,7 @@ bool Caller::is_within_reach(const Call& c)
     for (std::size_t from = 0; from < c.b.size(); from += length) {
         const Known::Numbers exact = c.matrix->solution(&c.b[from], false);
         for (std::size_t k = 0; k < length; ++k) x[k] = double(c.matrix->matrix.parts() == 1 || k % 2 == 0 ? exact[k / c.matrix->matrix.parts()].real() : exact[k / 2].imag());
-        if (!(10 * c.matrix->fit(x.data(), &c.b[from], false).whole < solver().dparm(2))) return false;
+        if (!(10 * c.matrix->residual(x.data(), &c.b[from]) < solver().dparm(2))) return false;
     }
     return true;
 }
@@ -504,7 +517,7 @@ void Caller::remember(const Call& c)
     if (c.analyses && (c.error == 0 || diagonal || (c.error == -4 && c.phase != 11))) v.analysis = c.iterates ? View::iterative : View::direct;
     if (c.phase == -22) {
         Promise& promise = v.factors.at(c.number);
-        if (c.iparm(36) == 0 && !diagonal && !is_positive() && type_ != -4) promise.is_inverse = true;
+        if (c.iparm(36) == 0 && !diagonal && !c.matrix->matrix.is_positive() && type_ != -4) promise.is_inverse = true;
         else if (c.error != 0) promise.is_there = false;
     }
     if (!c.factorizes || (c.iterates && c.phase == 33)) return;
@@ -545,10 +558,10 @@ void Caller::check_solution(const Call& c)
             expect(error <= bound || !(bound < 1), "x off by", error);
             continue;
         }
-        const Known::Fit fit = solved.fit(x, b, transposed);
-        const bool nearly = solver().iparm(14) > 0 && !(solved.condition() < 1e10) && fit.whole < 1e-8;
-        expect(fit.equation <= accuracy || nearly, "an equation off by", fit.equation);
         const std::size_t own = std::size_t(solved.matrix.n) * solved.matrix.parts();
+        const double error = backward_error(solved.matrix, {x, x + own}, {b, b + own}, transposed);
+        const bool nearly = solver().iparm(14) > 0 && !(solved.condition() < 1e10) && solved.residual(x, b, transposed) < 1e-8;
+        expect(error <= accuracy || nearly, "an equation off by", error);
         expect(std::equal(x + own, x + length, b + own), "x behind the Schur complement", 0);
     }
 }
@@ -561,7 +574,7 @@ void Caller::check_iteration(const Call& c)
     const bool is_reached = c.error == 0 && is_within_reach(c);
     const std::size_t length = c.b.size() / c.columns;
     for (std::size_t from = 0; from < c.b.size(); from += length) {
-        const double residual = c.matrix->fit(&c.x[from], &c.b[from], false).whole;
+        const double residual = c.matrix->residual(&c.x[from], &c.b[from]);
         expect(residual <= (is_reached ? 1.1 * solver().dparm(2) : 1.1), "residual", residual);
     }
 }
@@ -621,7 +634,7 @@ void Caller::check_schur(const Call& c)
 void Caller::check_inverse(const Call& c, const Problem& inverse)
 {
     const Problem& matrix = c.matrix->matrix;
-    if ((is_positive() || type_ == -4) && !is_diagonal(matrix)) {
+    if ((matrix.is_positive() || type_ == -4) && !is_diagonal(matrix)) {
         expect(std::ranges::equal(matrix.a, std::span(inverse.a).first(matrix.a.size())), "values changed", 0);
         return;
     }
