@@ -161,6 +161,62 @@ TEST(Refinement, KeepsFreeUnknownsModerate)
     }
 }
 
+/// Optimality systems with a constraint too many. Other factors find multipliers that are a million times too long, and meet each equation with them.
+TEST(Refinement, PrefersShortMultipliersToLongOnes)
+{
+    struct { bool as_optimisers; int n; std::vector<Entry> matrix; Vector b; } const cases[] = {
+        {false, 9, {{0, 0, 0}, {0, 6, -2}, {0, 8, -2}, {1, 1, 1e4}, {1, 6, 2}, {1, 8, 2}, {2, 2, 100}, {2, 7, -2}, {2, 8, -2}, {3, 3, 0.1}, {4, 4, 1e7},
+                          {4, 6, -2}, {4, 8, -2}, {5, 5, 0}, {6, 6, 0}, {7, 7, 0}, {8, 8, 0}}, {0, 0, -9, 0.2, -3e7, 0, 10, -0.02, 9.98}},
+        {true, 8, {{0, 0, 0}, {0, 3, 1}, {0, 4, 3}, {0, 6, 1}, {0, 7, 4}, {1, 1, 0}, {1, 3, 2}, {1, 4, -2}, {1, 5, -2}, {2, 2, 0.01}, {2, 5, 1}, {2, 6, -3},
+                         {3, 3, 0}, {4, 4, 0}, {5, 5, 0}, {6, 6, 0}, {7, 7, 0}}, {2, 8, -5.98, -8, -8, 6, -10, -16}},
+        {false, 11, {{0, 0, 0}, {0, 7, -3}, {0, 8, 3}, {0, 9, -2}, {0, 10, -2}, {1, 1, 1e8}, {1, 6, -3}, {1, 9, 1}, {1, 10, -2}, {2, 2, 0}, {3, 3, 1000},
+                            {3, 7, -2}, {3, 8, 3}, {4, 4, 1e4}, {4, 6, 1}, {4, 8, -2}, {4, 10, 1}, {5, 5, 1e5}, {5, 6, -2}, {5, 7, -2}, {5, 8, 3}, {5, 10, -2},
+                            {6, 6, 0}, {7, 7, 0}, {8, 8, 0}, {9, 9, 0}, {10, 10, 0}}, {-18, -6, 0, -8, -19993, -200016, 2, 3.996, -1.994, 0, 2}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.n);
+        Problem p = from_entries(-2, c.n, c.matrix);
+        Vector b = c.b, x;
+        Solver s(-2);
+        if (c.as_optimisers) s.iparm(11) = s.iparm(21) = 1, s.iparm(13) = 2, s.iparm(10) = 10;
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_LT(residual(p, x, b), 1e-10);
+        for (const double value : x) EXPECT_LT(std::abs(value), 200);
+    }
+}
+
+/// A trajectory whose eighth derivative is noise, measured at every twentieth time. Hundreds of pivots are replaced, and x is hard to tell from shorter ones that
+/// meet b nearly as well, but the matrix is regular.
+TEST(Refinement, FindsTrajectoriesThatAreSeldomMeasured)
+{
+    constexpr int times = 200, states = 8, period = 2 * states;
+    for (const double noise : {1e-6, 1e-4, 1e-2}) {
+        SCOPED_TRACE(noise);
+        std::vector<Entry> entries;
+        const auto couple = [&](int i, int j, double value) { entries.insert(entries.end(), {{i, j, value}, {j, i, value}}); };
+        Vector b(times * period - states), x, same;
+        for (int k = 0; k < times; ++k)
+            for (int d = 0; d < states; ++d) {
+                const int x = k * period + d, equation = x + states;
+                const bool is_measured = d == 0 && k % 20 == 0;
+                entries.push_back({x, x, (k == 0 ? 0.01 : 0) + (is_measured ? 100 : 0)});
+                if (is_measured) b[x] = 100 * std::sin(0.1 * k);
+                if (k + 1 == times) continue;
+                const double weight = std::pow(noise, -0.5 * (d + 1) / states);
+                entries.push_back({equation, equation, -1});
+                couple(x, equation, -weight);
+                couple(x + period, equation, weight);
+                if (d + 1 < states) couple(x + 1, equation, -weight);
+            }
+        Problem p = from_entries(-2, int(b.size()), entries), general = from_entries(11, p.n, entries);
+        Solver s(-2);
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_GT(s.iparm(14), 100);
+        ASSERT_EQ(Solver(11).call(13, general, b, same), 0);
+        for (int i = 0; i < p.n; i += period) EXPECT_NEAR(x[i], same[i], 1e-6);
+    }
+}
+
 /// Two constraints of very different size ask the same unknown for values that differ by a millionth. Beside b, what that leaves is nothing.
 TEST(Refinement, FollowsLargeConstraintsWhereSmallOnesDifferALittle)
 {

@@ -1,6 +1,7 @@
 #include "solve/improve.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "solve/other_factors.h"
@@ -13,23 +14,38 @@ namespace {
 
 /// The best x for a right-hand side.
 struct Answer {
+    using Rank = std::pair<Verdict, double>;        // the less, the better
+
     const double* b;
     double* x;
-    Verdict verdict = Verdict::contradiction;       // nobody has looked yet
-    double backward = 0;
+    Rank rank = {Verdict::contradiction, 0};        // nobody has looked yet
+    Quality quality = {};
+    bool stands_out = false;                        // leaves far less of b than the last one that was tried
     bool is_final = false;
 
-    void take(const Solution& solution, const std::vector<double>& other, bool is_own)
+    /// By what is left of b. Doubtful ones share a rank, but stand behind those whose matrix has proven to be regular.
+    static Rank rank_of(const Solution& solution)
     {
-        const Verdict found = solution.verdict();
-        const double left = solution.quality().backward;
-        const bool is_better = found < verdict || (found == verdict && left < backward);
-        const bool was_enough = !is_own && verdict == Verdict::digits_missing && found >= verdict;      // it can't be had much better
-        is_final = solution.is_final() || was_enough;
-        if (!is_better) return;
+        const Verdict verdict = solution.verdict();
+        const bool is_doubtful = verdict == Verdict::digits_missing || verdict == Verdict::singular;
+        return {!is_doubtful ? verdict : is_regular(solution.proof()) ? Verdict::digits_missing : Verdict::singular, left_of_b(solution.quality())};
+    }
+
+    void take(Solution& solution, const std::vector<double>& other, bool is_own)
+    {
+        constexpr double digit = 0.1;
+        const Quality& now = solution.quality();
+        const Rank found = rank_of(solution);
+        const bool gains = found < Rank{rank.first, digit * rank.second};
+        const bool was_enough = !is_own && !gains && rank.first < Verdict::wrong;              // it can't be had much better
+        const bool is_only_long = !is_own && found.first == Verdict::digits_missing && distance(now, solution.proof()) <= 1;
+        const bool drifts = vx::drifts(quality, now.fitted.terms, now) && !solution.has_regular_matrix();
+        is_final = drifts ? solution.is_singular() : solution.is_final() || was_enough || is_only_long;
+        stands_out = rank < Rank{found.first, digit * found.second};
+        if (drifts || !(found < rank)) return;
         std::ranges::copy(other, x);
-        verdict = found;
-        backward = left;
+        rank = found;
+        quality = now;
     }
 };
 
@@ -58,7 +74,7 @@ private:
     bool is_singular_ = false, has_reflected_ = false, lacks_memory_ = false;
 };
 
-/// With the factor of the system, or another one, for all that need it. improves: else there is just a look at x.
+/// With the factor of the system, or another one, for all that need it. improves: else a trial may accept x as it is.
 void Search::work_with(const System& with, bool is_own, bool improves)
 {
     std::vector<Answer*> open;
@@ -76,6 +92,7 @@ void Search::work_with(const System& with, bool is_own, bool improves)
         std::vector<double> x(start, start + length);
         Solution solution(equations_, with, proof, answer.b, x.data());
         if (improves) steps_ += solution.improve();
+        else solution.prove(0);
         answer.take(solution, x, is_own);
         is_singular_ |= solution.is_singular();
     }
@@ -99,7 +116,7 @@ bool Search::work_with(Pivots pivots)
     work_with(with_factor(system_, *other), false);
     if (!is_open()) note_success(system_.factor, *other);
     if (other->orthogonal && other->orthogonal->missing() > 0)
-        for (Answer& answer : answers_) answer.is_final = true;         // no other factor can help
+        for (Answer& answer : answers_) answer.is_final |= !answer.stands_out;          // no other factor can help, unless this one misses something
     return true;
 }
 
@@ -122,7 +139,7 @@ Verdict Search::run(RefineResult& result)
     for (const Pivots pivots : is_singular_ ? for_singular : usual)
         if (is_open() && !(has_tried && pivots == quick)) work_with(pivots);
     result.steps += steps_;
-    const Verdict worst = std::ranges::max(answers_, {}, &Answer::verdict).verdict;
+    const Verdict worst = std::ranges::max(answers_, {}, &Answer::rank).rank.first;
     result.lacks_memory |= worst >= Verdict::wrong && lacks_memory_;
     return worst;
 }

@@ -13,6 +13,10 @@ namespace vx {
 /// Steps of GMRES that are worth a try.
 inline constexpr int most_iterations = 20;
 
+/// Solutions of singular systems drift along null vectors without end, and optimisers want moderate ones: x must not grow a hundredfold for the sake of a
+/// residual that hardly changes. change: the size of the step.
+bool drifts(const Quality& before, double change, const Quality& now);
+
 /// An x for one right-hand side, which gets better with the factor that found it.
 class Solution {
 public:
@@ -21,9 +25,14 @@ public:
 
     /// Until x is accepted, or nothing helps. Returns the steps.
     int improve();
+    /// A trial, if it may change the verdict. most: steps of GMRES for that.
+    void prove(int most = most_iterations);
+    /// Whether a trial shows that no null vector matters to x.
+    bool has_regular_matrix();
 
     Verdict verdict() const { return is_contradiction_ ? Verdict::contradiction : judge(best_.quality, proof_); }
     const Quality& quality() const { return best_.quality; }
+    const Proof& proof() const { return proof_; }
 
     /// Whether no other factor is needed.
     bool is_final() const;
@@ -37,9 +46,10 @@ private:
     int correct(int most, const Solve& solve);
     int refine();
     int iterate_once(Patience patience, double* change);
-    int iterate();
+    int iterate(int most = most_iterations);
     int shorten();
-    void prove();
+    void look_for_null_vector();
+    void look_for_known(int most = most_iterations);
 
     Equations& equations_;
     const System with_;

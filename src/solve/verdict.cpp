@@ -17,12 +17,11 @@ double left_of_b(const Fit& fit)
 {
     return fit.right_side == 0 ? 0 : (fit.residual + rounding * fit.terms) / (four_digits * fit.right_side);
 }
-double left_of_b(const Quality& x) { return std::max(left_of_b(x.given), left_of_b(x.fitted)); }
 
 /// Condition 2.
 bool has_digits(const Quality& x, const Proof& proof)
 {
-    return left_of_b(x) <= 1 || (proof.is_tried && proof.error <= two_digits && !proof.is_singular);
+    return left_of_b(x) <= 1 || is_regular(proof);
 }
 
 /// x meets b as a whole to eight digits, and to four whatever the units are.
@@ -34,6 +33,13 @@ bool meets_b(const Quality& x)
 }
 
 } // namespace
+
+double left_of_b(const Quality& x)
+{
+    return std::isfinite(x.backward) ? std::max(left_of_b(x.given), left_of_b(x.fitted)) : std::numeric_limits<double>::infinity();
+}
+
+bool is_regular(const Proof& proof) { return proof.is_tried && proof.error <= two_digits && !proof.is_singular; }
 
 Proof proof_for(const System& with)
 {

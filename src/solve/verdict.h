@@ -57,6 +57,13 @@ enum class Verdict {
     contradiction       // error -4 at once. Some combination of equations has no unknowns left, but a part of b
 };
 
+/// How much x leaves of b, with rounding errors of its terms, in relation to four digits: condition 2 allows 1. Of two x that are no better than doubtful, the
+/// one that leaves less is wanted. A singular matrix has long ones, too, which meet each equation, but b far worse.
+double left_of_b(const Quality& x);
+
+/// Whether a trial has shown that no null vector matters to x. Then it may be as long as it is.
+bool is_regular(const Proof& proof);
+
 /// How far x is from condition 3, which it meets with 1 or less.
 double distance(const Quality& x, const Proof& proof);
 
