@@ -406,6 +406,17 @@ TEST(Solve, BesideSchurComplementSmallEquationsCount)
     expect_near(x, {1, 1, -2, 5}, 1e-9);
 }
 
+/// In the units of the Schur equations the first pivot isn't small.
+TEST(Solve, BesideSchurComplementTinyPivotsCount)
+{
+    Problem p = from_entries(-2, 4, {{0, 0, -6.2e-12}, {0, 1, -1}, {0, 3, -0.4}, {1, 1, -0.75}, {1, 2, -2e11}, {2, 2, 0.004}, {3, 3, -0.0006}});
+    Solver solver(-2);
+    solver.iparm(38) = 2;
+    Vector b{0.3, 0.7, 1, 1}, x;
+    ASSERT_EQ(solver.call(13, p, b, x), 0);
+    EXPECT_LT(backward_error(dense(-2, 2, {-6.2e-12, -1, -1, -0.75}), {x[0], x[1]}, {b[0], b[1]}), 1e-14);
+}
+
 TEST(Solve, SinglePrecisionLeavesRightSidesOfSchurEquations)
 {
     for (const int type : {1, -2, 11}) {

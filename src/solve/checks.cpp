@@ -56,8 +56,8 @@ bool is_checked(const Analysis& analysis, const Factor& factor, const SolveOptio
 void prepare_checks(const Matrix& matrix, const Analysis& analysis, Factor& factor, bool may_lack_matrix, int threads)
 {
     const bool has_parts = analysis.plan.schur > 0 || analysis.plan.partial_solve > 0;
-    factor.refines_parts = has_parts && (factor.schur_from || !is_stable(matrix, analysis, factor));
-    const bool loses_digits = factor.options.single_precision || factor.schur_from || has_uneven_pivots(factor);
+    const bool is_uneven = has_uneven_pivots(factor), loses_digits = factor.options.single_precision || factor.schur_from || is_uneven;
+    factor.refines_parts = has_parts && (factor.schur_from || is_uneven || !is_stable(matrix, analysis, factor));
     if ((may_lack_matrix || loses_digits) && !is_positive(factor.type))             // single steps beside schur_from see nothing else
         factor.copy = allocating(Area::factor, [&] { return std::make_shared<const MatrixCopy>(matrix, threads); });
 }
