@@ -485,7 +485,8 @@ bool Caller::is_single(const Call& c) const
 {
     const Iparm& plan = handles_[handle_].view.plan;
     const bool in_files = type_ == -2 && plan[49] > 0 && plan[28] == 0;
-    return (is_diagonal(c.matrix->matrix) ? c.now : c.made)[28] == 1 && !in_files && (type_ == 1 || type_ == -2 || type_ == 11);
+    const bool wanted = c.made[28] == 1 || (c.now[28] == 1 && is_diagonal(c.matrix->matrix));        // which may get its factor late
+    return wanted && !in_files && (type_ == 1 || type_ == -2 || type_ == 11);
 }
 
 /// Whether rounding errors of the solution itself leave the residual that is wanted.
@@ -532,15 +533,17 @@ void Caller::remember(const Call& c)
 double Caller::smallest_pivot(const Call& c) const
 {
     const View& v = handles_[handle_].view;
-    const bool is_matched = (type_ == 11 || type_ == 13) && v.plan[12] > 0, moves = is_matched && v.analysed->dominance(true) == 0;
-    return moves && (c.solved != c.matrix || c.matrix->matrix.a != v.analysed->matrix.a) ? 0 : c.matrix->dominance(!moves);
+    const bool is_general = type_ == 11 || type_ == 13, may_match = type_ == 1 || type_ == 3 || (is_general && v.plan[12] > 0);
+    const bool moves = may_match && v.analysed->dominance(true) == 0;
+    const bool is_matched = is_general && c.solved == c.matrix && c.matrix->matrix.a == v.analysed->matrix.a;
+    return moves && !is_matched ? 0 : c.matrix->dominance(!moves);
 }
 
 double Caller::accuracy(const Call& c) const
 {
     const int old_factor = std::abs(c.iparm(4));
-    const bool simple = c.matrix->matrix.is_positive() || smallest_pivot(c) > 0;
-    return 2 * (is_single(c) ? simple ? 1e-4 : 1e-3 : std::max(simple ? 1e-13 : 1e-10, old_factor == 0 ? 0 : std::pow(10, 1 - old_factor / 10)));
+    const double usual = smallest_pivot(c) > 0 ? 1e-11 : 1e-10;
+    return 2 * (is_single(c) ? 1e-3 : std::max(usual, old_factor == 0 ? 0 : std::pow(10, 1 - old_factor / 10)));
 }
 
 void Caller::check_solution(const Call& c)
@@ -562,6 +565,8 @@ void Caller::check_solution(const Call& c)
         const double error = backward_error(solved.matrix, {x, x + own}, {b, b + own}, transposed);
         const bool nearly = solver().iparm(14) > 0 && !(solved.condition() < 1e10) && solved.residual(x, b, transposed) < 1e-8;
         expect(error <= accuracy || nearly, "an equation off by", error);
+        const double residual = test::residual(solved.matrix, {x, x + own}, {b, b + own}, transposed);
+        expect(residual <= (is_single(c) ? 1e-4 : 1e-13) || smallest_pivot(c) == 0 || c.iparm(4) != 0, "residual", residual);
         expect(std::equal(x + own, x + length, b + own), "x behind the Schur complement", 0);
     }
 }
