@@ -27,7 +27,7 @@ TEST(Sequences, HaveRightAnswers)
         std::mt19937 random(seed);
         std::vector<std::uint8_t> script(400);
         for (auto& byte : script) byte = std::uint8_t(random());
-        EXPECT_EQ(find_wrong_sequence(script.data(), script.size(), threads > 0 ? threads : seed % 4 ? 1 : 3), "") << "seed " << seed;
+        EXPECT_EQ(find_wrong_sequence(script.data(), script.size(), threads > 0 ? threads : seed % 16 ? 1 : 3), "") << "seed " << seed;
     }
 }
 

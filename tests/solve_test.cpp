@@ -6,6 +6,7 @@
 #include <limits>
 #include <numeric>
 
+#include "support/known.h"
 #include "support/near.h"
 #include "support/solver.h"
 
@@ -404,6 +405,21 @@ TEST(Solve, BesideSchurComplementSmallEquationsCount)
     Vector b{50 - large, 50 - large + 2 * tiny, -3 * tiny, 5}, x;
     ASSERT_EQ(solver.call(33, p, b, x), 0);
     expect_near(x, {1, 1, -2, 5}, 1e-9);
+}
+
+TEST(Solve, BesideSchurComplementColumnsComeInAnyOrder)
+{
+    Problem p;
+    p.type = 11;
+    for (const std::array<double, 4>& row : {std::array{0., 3., 1e-7, 1.}, {2., 1., 4., 1.}, {5., 1., 1e-7, 1.}, {1., 1., 1., 1.}}) {
+        for (int j = 4; j-- > 0;) p.add(j, row[j]);
+        p.end_row();
+    }
+    Solver solver(11);
+    solver.iparm(38) = 1;
+    Vector b{1, 2, 3, 4}, x;
+    ASSERT_EQ(solver.call(13, p, b, x), 0);
+    EXPECT_LT(backward_error(leading_block(p, 3), {x[0], x[1], x[2]}, {1, 2, 3}), 1e-14);
 }
 
 /// In the units of the Schur equations the first pivot isn't small.

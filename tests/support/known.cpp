@@ -28,51 +28,50 @@ Known::Numbers whole(const Problem& p)
 
 } // namespace
 
-Known::Known(Problem given) : matrix(std::move(given)), whole_(whole(matrix)), row_(matrix.n, 1), column_(matrix.n, 1)
+Known::Known(Problem given) : matrix(std::move(given)), whole_(whole(matrix)) {}
+
+Known::Answers::Answers(const Numbers& whole, int n) : scaled(whole), row(n, 1), column(n, 1), n(n)
 {
     make_comparable();
-    inverse_ = scaled_;
+    inverse = scaled;
     invert();
-    std::vector<long double> size(matrix.n);
-    for (int i = 0; i < matrix.n; ++i) {
-        determinant_ -= std::log(row_[i]) + std::log(column_[i]);
-        for (int j = 0; j < matrix.n; ++j) size[i] += std::abs(scaled_[at(i, j)]);
+    std::vector<long double> size(n);
+    for (int i = 0; i < n; ++i) {
+        determinant -= std::log(row[i]) + std::log(column[i]);
+        for (int j = 0; j < n; ++j) size[i] += std::abs(scaled[at(i, j)]);
     }
-    for (int i = 0; i < matrix.n; ++i) {
+    for (int i = 0; i < n; ++i) {
         long double sum = 0;
-        for (int j = 0; j < matrix.n; ++j) sum += std::abs(inverse_[at(i, j)]) * size[j];
-        if (condition_ <= double(sum) || std::isnan(sum)) condition_ = double(sum);         // NaN stays
+        for (int j = 0; j < n; ++j) sum += std::abs(inverse[at(i, j)]) * size[j];
+        if (condition <= double(sum) || std::isnan(sum)) condition = double(sum);           // NaN stays
     }
 }
 
-void Known::make_comparable()
+void Known::Answers::make_comparable()
 {
-    const int n = matrix.n;
-    std::vector<long double> size(whole_.size());
-    std::ranges::transform(whole_, size.begin(), [](Number v) { return std::abs(v); });
+    std::vector<long double> size(scaled.size());
+    std::ranges::transform(scaled, size.begin(), [](Number v) { return std::abs(v); });
     for (int pass = 0; pass < 20; ++pass) {
-        std::vector<long double> row(n), column(n);
+        std::vector<long double> largest_row(n), largest_column(n);
         for (int i = 0; i < n; ++i)
             for (int j = 0; j < n; ++j) {
-                const long double own = size[at(i, j)] * row_[i] * column_[j];
-                row[i] = std::max(row[i], own);
-                column[j] = std::max(column[j], own);
+                const long double own = size[at(i, j)] * row[i] * column[j];
+                largest_row[i] = std::max(largest_row[i], own);
+                largest_column[j] = std::max(largest_column[j], own);
             }
         for (int i = 0; i < n; ++i) {
-            row_[i] /= std::sqrt(row[i]);
-            column_[i] /= std::sqrt(column[i]);
+            row[i] /= std::sqrt(largest_row[i]);
+            column[i] /= std::sqrt(largest_column[i]);
         }
     }
-    scaled_ = whole_;
     for (int i = 0; i < n; ++i)
-        for (int j = 0; j < n; ++j) scaled_[at(i, j)] *= row_[i] * column_[j];
+        for (int j = 0; j < n; ++j) scaled[at(i, j)] *= row[i] * column[j];
 }
 
 /// By Gauss–Jordan elimination.
-void Known::invert()
+void Known::Answers::invert()
 {
-    const int n = matrix.n;
-    Numbers& a = inverse_;
+    Numbers& a = inverse;
     std::vector<int> from(n);
     for (int k = 0; k < n; ++k) {
         int p = k;
@@ -80,11 +79,11 @@ void Known::invert()
             if (std::norm(a[at(i, k)]) > std::norm(a[at(p, k)])) p = i;
         from[k] = p;
         if (p != k) {
-            determinant_ += Number(0, M_PIl);
+            determinant += Number(0, M_PIl);
             std::swap_ranges(&a[at(k, 0)], &a[at(k, 0)] + n, &a[at(p, 0)]);
         }
         const Number pivot = std::exchange(a[at(k, k)], 1);
-        determinant_ += Number(std::log(std::abs(pivot)), std::arg(pivot));
+        determinant += Number(std::log(std::abs(pivot)), std::arg(pivot));
         for (int j = 0; j < n; ++j) a[at(k, j)] /= pivot;
         for (int i = 0; i < n; ++i) {
             if (i == k || a[at(i, k)] == 0.0L) continue;
@@ -123,7 +122,7 @@ double Known::dominance(bool on_diagonal) const
         }
         for (int k = 0; k < matrix.n; ++k) column += std::abs(whole_[at(k, j)]);
         const long double own = std::abs(whole_[at(i, j)]);
-        if (!(std::max(row, column) < 2 * own)) return 0;
+        if (!(std::max(row, column) < 1.99L * own)) return 0;            // more than rounding errors would leave
         smallest = std::min(smallest, double(own));
     }
     return smallest;
@@ -133,8 +132,8 @@ double Known::dominance(bool on_diagonal) const
 int Known::positive_eigenvalues() const
 {
     const int n = matrix.n;
-    std::vector<long double> a(scaled_.size());
-    std::ranges::transform(scaled_, a.begin(), [](Number v) { return v.real(); });
+    std::vector<long double> a(whole_.size());
+    std::ranges::transform(answers().scaled, a.begin(), [](Number v) { return v.real(); });
     for (int pass = 0; pass < 12; ++pass)
         for (int p = 0; p < n; ++p)
             for (int q = p + 1; q < n; ++q) {
@@ -163,7 +162,7 @@ Known::Numbers Known::schur(const Problem& given, std::vector<long double>& term
         for (int i = 0; i < m; ++i) {
             x[i] = 0;
             for (int k = 0; k < m; ++k) x[i] += inverse(i, k) * a[std::size_t(k) * n + m + j];
-            largest = std::max(largest, std::abs(x[i]) / column_[i]);
+            largest = std::max(largest, std::abs(x[i]) / answers().column[i]);
         }
         for (int i = 0; i < size; ++i) {
             const Number* row = &a[std::size_t(m + i) * n];
@@ -172,7 +171,7 @@ Known::Numbers Known::schur(const Problem& given, std::vector<long double>& term
             terms[at] = std::abs(row[m + j]);
             for (int k = 0; k < m; ++k) {
                 s[at] -= row[k] * x[k];
-                terms[at] += std::abs(row[k]) * column_[k] * largest;
+                terms[at] += std::abs(row[k]) * answers().column[k] * largest;
             }
         }
     }
@@ -189,7 +188,7 @@ Known::Numbers Known::solution(const double* b, bool transposed) const
 
 double Known::error(const double* x, const Numbers& exact, bool transposed, const std::vector<char>& marked) const
 {
-    const std::vector<long double>& unit = transposed ? row_ : column_;
+    const std::vector<long double>& unit = transposed ? answers().row : answers().column;
     long double largest = 0, off = 0;
     for (int i = 0; i < matrix.n; ++i) {
         largest = std::max(largest, std::abs(exact[i]) / unit[i]);

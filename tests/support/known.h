@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "support/problem.h"
 
 namespace vx::test {
@@ -13,12 +15,12 @@ public:
     explicit Known(Problem given);
 
     /// How much relative errors of the entries can change solutions in those units. No number if the matrix is singular.
-    double condition() const { return condition_; }
-    Number inverse(int i, int j) const { return inverse_[at(i, j)] * column_[i] * row_[j]; }
+    double condition() const { return answers().condition; }
+    Number inverse(int i, int j) const { return answers().inverse[at(i, j)] * answers().column[i] * answers().row[j]; }
     /// The largest error of entries of the inverse, in relation to the largest one of their column.
     double inverse_error(const Problem& found) const;
     /// Logarithm of the modulus and phase of the determinant.
-    Number determinant() const { return determinant_; }
+    Number determinant() const { return answers().determinant; }
     /// The smallest of entries that outweigh all others of their row and column together, one in each; 0: there are none.
     double dominance(bool on_diagonal) const;
     /// Whether no pivot can be small beside what stands next to it.
@@ -39,13 +41,26 @@ public:
 
 private:
     std::size_t at(int i, int j) const { return std::size_t(i) * matrix.n + j; }
-    void make_comparable();
-    void invert();
+    /// Computed once somebody asks.
+    struct Answers {
+        Answers(const Numbers& whole, int n);
 
-    Numbers whole_, scaled_, inverse_;
-    std::vector<long double> row_, column_;         // what they were multiplied by
-    Number determinant_;
-    double condition_ = 1;
+        Numbers scaled, inverse;
+        std::vector<long double> row, column;       // what they were multiplied by
+        Number determinant;
+        double condition = 1;
+
+    private:
+        std::size_t at(int i, int j) const { return std::size_t(i) * n + j; }
+        void make_comparable();
+        void invert();
+
+        int n;
+    };
+    const Answers& answers() const { return answers_ ? *answers_ : answers_.emplace(whole_, matrix.n); }
+
+    const Numbers whole_;
+    mutable std::optional<Answers> answers_;
 };
 
 /// The first equations alone.

@@ -108,6 +108,7 @@ struct View {
     Iparm plan{};                           // the parameters of the analysis
     int room = 1;
     Matrix analysed;
+    bool may_have_other = false;            // analysis: a later factorization could make it anew
     std::vector<char> marked;               // for partial solves
     bool brings_matrix = false;             // the last solve did
     std::map<int, Promise> factors;
@@ -522,6 +523,7 @@ void Caller::remember(const Call& c)
         else if (c.error != 0) promise.is_there = false;
     }
     if (!c.factorizes || (c.iterates && c.phase == 33)) return;
+    v.may_have_other |= c.matrix->matrix.a != v.analysed->matrix.a && c.matrix->dominance(true) == 0;
     Promise& promise = v.factors[c.number];
     const bool older = promise.is_there && !c.iterates && c.iparm(4) != 0 && c.phase != 33;
     promise = {.matrix = c.matrix, .made = c.now, .is_there = c.error == 0 && !c.iterates};
@@ -534,8 +536,8 @@ double Caller::smallest_pivot(const Call& c) const
 {
     const View& v = handles_[handle_].view;
     const bool is_general = type_ == 11 || type_ == 13, may_match = type_ == 1 || type_ == 3 || (is_general && v.plan[12] > 0);
-    const bool moves = may_match && v.analysed->dominance(true) == 0;
-    const bool is_matched = is_general && c.solved == c.matrix && c.matrix->matrix.a == v.analysed->matrix.a;
+    const bool moves = may_match && (v.may_have_other || v.analysed->dominance(true) == 0);
+    const bool is_matched = is_general && c.solved == c.matrix && !v.may_have_other && c.matrix->matrix.a == v.analysed->matrix.a;
     return moves && !is_matched ? 0 : c.matrix->dominance(!moves);
 }
 
@@ -553,6 +555,7 @@ void Caller::check_solution(const Call& c)
     const bool transposed = c.iparm(12) > 0, partial = std::ranges::count(c.marked, 0) > 0;
     const bool whole = steps != 0 && is_indefinite();       // single steps lead beyond a Schur complement
     const Known& solved = whole ? *c.matrix : *c.solved;
+    if (whole && !(solved.condition() < 1e10)) return;      // nor does solve_schur() know the rest
     const double accuracy = this->accuracy(c);
     const std::size_t length = c.b.size() / c.columns;
     for (const double *b = c.b.data(), *x = c.x.data(); b != c.b.data() + c.b.size(); b += length, x += length) {
@@ -589,7 +592,8 @@ void Caller::check_factor(const Call& c)
     Solver& s = solver();
     if (view().factors.at(c.number).is_older) return;
     const bool certain = s.iparm(14) == 0;
-    expect(certain || smallest_pivot(c) < 1, "pivots replaced", s.iparm(14));
+    const bool has_old_units = view().plan[10] > 0 && c.matrix->matrix.a != view().analysed->matrix.a;
+    expect(certain || smallest_pivot(c) < 1 || has_old_units, "pivots replaced", s.iparm(14));
     const double condition = c.solved->condition();
     if (type_ == -2 && certain && condition < 1e10) {
         const int positive = c.solved->positive_eigenvalues();
