@@ -433,6 +433,21 @@ TEST(Solve, BesideSchurComplementTinyPivotsCount)
     EXPECT_LT(backward_error(dense(-2, 2, {-6.2e-12, -1, -1, -0.75}), {x[0], x[1]}, {b[0], b[1]}), 1e-14);
 }
 
+/// The first of them meets few of these equations, or none.
+TEST(Solve, TriesOtherFactorsUntilEachEquationHolds)
+{
+    const struct { int type, n; unsigned seed; } cases[] = {{-2, 21, 129819}, {-2, 19, 18617}, {-4, 31, 7109}, {6, 31, 7109}};
+    for (const auto& [type, n, seed] : cases) {
+        SCOPED_TRACE(seed);
+        Problem p = Places(type, n, seed).fill(seed);
+        Solver solver(type);
+        Vector b = p.times(random_vector(std::size_t(n) * p.parts())), x;
+        ASSERT_EQ(solver.call(13, p, b, x), 0);
+        EXPECT_GT(solver.iparm(14), 0);
+        EXPECT_LT(backward_error(p, x, b), 1e-10);
+    }
+}
+
 TEST(Solve, SinglePrecisionLeavesRightSidesOfSchurEquations)
 {
     for (const int type : {1, -2, 11}) {

@@ -37,11 +37,11 @@ struct Answer {
         const Quality& now = solution.quality();
         const Rank found = rank_of(solution);
         const bool gains = found < Rank{rank.first, digit * rank.second};
-        const bool was_enough = !is_own && !gains && rank.first < Verdict::wrong;              // it can't be had much better
+        stands_out = rank < Rank{found.first, digit * found.second};
+        const bool was_enough = !is_own && !gains && !stands_out && solution.verdict() <= Verdict::digits_missing;      // it can't be had much better
         const bool is_only_long = !is_own && found.first == Verdict::digits_missing && distance(now, solution.proof()) <= 1;
         const bool drifts = vx::drifts(quality, now.fitted.terms, now) && !solution.has_regular_matrix();
         is_final = drifts ? solution.is_singular() : solution.is_final() || was_enough || is_only_long;
-        stands_out = rank < Rank{found.first, digit * found.second};
         if (drifts || !(found < rank)) return;
         std::ranges::copy(other, x);
         rank = found;

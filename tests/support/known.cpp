@@ -26,6 +26,28 @@ Known::Numbers whole(const Problem& p)
     return a;
 }
 
+/// What rows and columns are multiplied by so that the largest of each is about 1.
+struct Units {
+    Units(std::vector<long double> size, int n) : row(n, 1), column(n, 1)
+    {
+        for (int pass = 0; pass < 20; ++pass) {
+            std::vector<long double> largest_row(n), largest_column(n);
+            for (int i = 0; i < n; ++i)
+                for (int j = 0; j < n; ++j) {
+                    const long double own = size[std::size_t(i) * n + j] * row[i] * column[j];
+                    largest_row[i] = std::max(largest_row[i], own);
+                    largest_column[j] = std::max(largest_column[j], own);
+                }
+            for (int i = 0; i < n; ++i) {
+                if (largest_row[i] > 0) row[i] /= std::sqrt(largest_row[i]);
+                if (largest_column[i] > 0) column[i] /= std::sqrt(largest_column[i]);
+            }
+        }
+    }
+
+    std::vector<long double> row, column;
+};
+
 } // namespace
 
 Known::Known(Problem given) : matrix(std::move(given)), whole_(whole(matrix)) {}
@@ -51,19 +73,9 @@ void Known::Answers::make_comparable()
 {
     std::vector<long double> size(scaled.size());
     std::ranges::transform(scaled, size.begin(), [](Number v) { return std::abs(v); });
-    for (int pass = 0; pass < 20; ++pass) {
-        std::vector<long double> largest_row(n), largest_column(n);
-        for (int i = 0; i < n; ++i)
-            for (int j = 0; j < n; ++j) {
-                const long double own = size[at(i, j)] * row[i] * column[j];
-                largest_row[i] = std::max(largest_row[i], own);
-                largest_column[j] = std::max(largest_column[j], own);
-            }
-        for (int i = 0; i < n; ++i) {
-            row[i] /= std::sqrt(largest_row[i]);
-            column[i] /= std::sqrt(largest_column[i]);
-        }
-    }
+    const Units units(std::move(size), n);
+    row = units.row;
+    column = units.column;
     for (int i = 0; i < n; ++i)
         for (int j = 0; j < n; ++j) scaled[at(i, j)] *= row[i] * column[j];
 }
@@ -175,6 +187,9 @@ Known::Numbers Known::schur(const Problem& given, std::vector<long double>& term
             }
         }
     }
+    const Units units(terms, size);
+    for (int i = 0; i < size; ++i)
+        for (int j = 0; j < size; ++j) terms[std::size_t(i) * size + j] = 1 / (units.row[i] * units.column[j]);
     return s;
 }
 

@@ -316,7 +316,7 @@ bool Caller::is_legal(const Call& c)
     if (steps != 0 && (!promise || !promise->is_there || !c.matrix->takes_any_order() || (plan(31) > 0 && plan(38) == 0))) return false;
     if (steps > 12 && !is_indefinite()) return false;
     const bool has_roots = type_ == 6 || (type_ == -2 && c.matrix->positive_eigenvalues() == c.matrix->matrix.n);
-    if (steps > 123 && (!has_roots || plan(21) != 0 || promise->made[20] != 0 || plan(38) > 0)) return false;
+    if (steps > 123 && (!has_roots || plan(21) != 0 || promise->made[20] != 0 || c.iparm(21) != 0 || plan(38) > 0)) return false;
     return !promise || (!promise->is_inverse && (!promise->is_older || (c.iparm(4) != 0 && steps == 0)));
 }
 
@@ -507,7 +507,8 @@ bool Caller::may_fail(const Call& c)
 {
     if (!std::ranges::all_of(c.matrix->matrix.a, [](double v) { return std::isfinite(v); })) return c.error == -4 || is_diagonal(c.matrix->matrix);
     const bool regular = c.solved->condition() < (is_single(c) ? 1e3 : 1e10);
-    if (c.iterates) return !(regular && solver().dparm(1) == 300 && is_within_reach(c)) && (c.error == 3 || (c.error <= -100 && c.error >= -103));
+    const bool has_levels = solver().dparm(3) < 5000;       // the direct solver doesn't help then
+    if (c.iterates) return !(regular && !has_levels && solver().dparm(1) == 300 && is_within_reach(c)) && (c.error == 3 || (c.error <= -100 && c.error >= -103));
     if (c.iparm(4) < 0 && c.solves && c.error == -4) return true;                       // patient, but in vain
     return !regular && (c.error == -4 || (is_diagonal(c.matrix->matrix) && (c.error == -7 || c.error > 0)));
 }
@@ -525,7 +526,7 @@ void Caller::remember(const Call& c)
     if (!c.factorizes || (c.iterates && c.phase == 33)) return;
     v.may_have_other |= c.matrix->matrix.a != v.analysed->matrix.a && c.matrix->dominance(true) == 0;
     Promise& promise = v.factors[c.number];
-    const bool older = promise.is_there && !c.iterates && c.iparm(4) != 0 && c.phase != 33;
+    const bool older = promise.matrix && !c.iterates && c.iparm(4) != 0 && c.phase != 33;          // a solve that failed leaves the factor
     promise = {.matrix = c.matrix, .made = c.now, .is_there = c.error == 0 && !c.iterates};
     promise.has_copy = promise.is_there && !v.brings_matrix && !diagonal && !older;
     promise.is_older = older;
