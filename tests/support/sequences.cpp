@@ -557,18 +557,19 @@ void Caller::check_solution(const Call& c)
     const bool whole = steps != 0 && is_indefinite();       // single steps lead beyond a Schur complement
     const Known& solved = whole ? *c.matrix : *c.solved;
     if (whole && !(solved.condition() < 1e10)) return;      // nor does solve_schur() know the rest
-    const double accuracy = this->accuracy(c);
     const std::size_t length = c.b.size() / c.columns;
     for (const double *b = c.b.data(), *x = c.x.data(); b != c.b.data() + c.b.size(); b += length, x += length) {
+        const auto off = [&] { return solved.error(x, solved.solution(b, transposed), transposed, c.marked); };
         if (partial) {
-            const double error = solved.error(x, solved.solution(b, transposed), transposed, c.marked), bound = accuracy * solved.condition();
+            const double error = off(), bound = accuracy(c) * solved.condition();
             expect(error <= bound || !(bound < 1), "x off by", error);
             continue;
         }
         const std::size_t own = std::size_t(solved.matrix.n) * solved.matrix.parts();
         const double error = backward_error(solved.matrix, {x, x + own}, {b, b + own}, transposed);
-        const bool nearly = solver().iparm(14) > 0 && !(solved.condition() < 1e10) && solved.residual(x, b, transposed) < 1e-8;
-        expect(error <= accuracy || nearly, "an equation off by", error);
+        const bool is_nearly_singular = solver().iparm(14) > 0 && !(solved.condition() < 1e10) && solved.residual(x, b, transposed) < 1e-8;
+        const bool takes_sound_pivots = &solved != c.matrix.get() && off() <= 1e-13 * solved.condition();       // beside a Schur complement nobody refines these
+        expect(error <= accuracy(c) || is_nearly_singular || takes_sound_pivots, "an equation off by", error);
         const double residual = test::residual(solved.matrix, {x, x + own}, {b, b + own}, transposed);
         expect(residual <= (is_single(c) ? 1e-4 : 1e-13) || smallest_pivot(c) == 0 || c.iparm(4) != 0, "residual", residual);
         expect(std::equal(x + own, x + length, b + own), "x behind the Schur complement", 0);
