@@ -687,7 +687,10 @@ std::vector<Action> make_up(Script& script, int type)
         else if (event == 1) add(Action::copy);
         else if (event == 2) add(Action::other_handle);
         else if (event < 8) add(Action::values);
-        else if (event < 11) add(Action::changes);
+        else if (event < 11) {
+            add(Action::changes);
+            add(Action::option, 41, script.below(2));
+        }
         add_options(script.below(4));
         if (script.below(4) == 0 && has_iterative_mode) add(Action::option, 32, script.below(2));
         add(Action::phase, script.one_of({11, 12, 13, 22, 22, 22, 23, 23, 23, 33, 33, 33, 33, 33, -22, 0, -1}), 1 + script.below(2));
