@@ -313,6 +313,13 @@ TEST(Driver, SolutionsAreThoseOfTheLastMatrix)
                 ASSERT_EQ(s.call(phase, matrices[matrix], b, x), 0) << "phase " << phase;
             }
             EXPECT_LT(residual(matrices[1], x, b), 1e-14);
+
+            s.iparm(32) = 1;                                            // right-hand sides can't be solved for, but the matrix counts
+            Vector nothing(b.size(), std::nan(""));
+            EXPECT_EQ(s.call(23, matrices[0], nothing, x), -4);
+            s.iparm(32) = 0;
+            ASSERT_EQ(s.call(33, matrices[0], b, x), 0);
+            EXPECT_LT(residual(matrices[0], x, b), 1e-14);
         }
 }
 

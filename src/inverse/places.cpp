@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "base/random.h"
+#include "base/threads.h"
 #include "inverse/single_entries.h"
 #include "solve/sizes.h"
 #include "sparse/product.h"
@@ -30,14 +31,44 @@ std::vector<int> all_of(const Places& places)
     return numbers;
 }
 
-/// Takes two solves for each column: the second one mends what the first one leaves where the matrix is nearly singular.
+/// b := b - A·x in long numbers. Small entries of a column can depend on what cancels out there.
+template <class T, class Wide> void subtract_product(const Matrix& general, int columns, int threads, const double* x_values, double* b_values)
+{
+    const Rows& rows = general.rows;
+    const T* const a = reinterpret_cast<const T*>(general.values);
+    for_each_on_team(threads, columns, [&](std::ptrdiff_t c) {
+        const T* const x = reinterpret_cast<const T*>(x_values) + c * rows.n;
+        T* const b = reinterpret_cast<T*>(b_values) + c * rows.n;
+        for (int i = 0; i < rows.n; ++i) {
+            Wide sum = b[i];
+            for (int k = rows.first(i); k < rows.end(i); ++k) sum -= Wide(a[k]) * Wide(x[rows.column(k)]);
+            b[i] = T(sum);
+        }
+    });
+}
+
+/// Whether steps to some columns no longer change them much.
+bool is_settled(int columns, std::size_t length, const Values& x, const Values& step)
+{
+    constexpr double little = 1e-9;
+    const auto largest = [&](const Values& values, int column) {
+        double result = 0;
+        for (std::size_t i = column * length; i < (column + 1) * length; ++i) result = std::max(result, std::abs(values[i]));
+        return result;
+    };
+    for (int column = 0; column < columns; ++column)
+        if (largest(step, column) > little * largest(x, column)) return false;
+    return true;
+}
+
+/// Takes two solves for each column, or more where the matrix is nearly singular and units differ: each mends what the last one leaves.
 void solve_for_places(const OrthogonalFactor& factor, const Matrix& general, const Places& places, std::vector<int> numbers, int threads, Values& values)
 {
-    constexpr int most = 64;                            // columns at a time
+    constexpr int most = 64, most_steps = 10;           // columns at a time
     const int parts = vx::parts(general.type);
     const std::size_t length = std::size_t(general.rows.n) * parts;
-    Product product(general, false, threads);
-    Values b(most * length), x(b.size());
+    const auto subtract = parts == 2 ? subtract_product<Complex, std::complex<long double>> : subtract_product<double, long double>;
+    Values b(most * length), x(b.size()), step;
     numbers = sort_by_column(places, std::move(numbers));
     for (std::size_t first = 0, end = 0; first < numbers.size(); first = end) {
         std::ranges::fill(b, 0);
@@ -50,11 +81,13 @@ void solve_for_places(const OrthogonalFactor& factor, const Matrix& general, con
             last = j;
             column.push_back(&x[(count - 1) * length]);
         }
-        x = b;
-        factor.solve(false, count, x.data());
-        product.residual(count, x.data(), b.data(), b.data());
-        factor.solve(false, count, b.data());
-        for (std::size_t i = 0; i < count * length; ++i) x[i] += b[i];
+        std::ranges::fill(x, 0);
+        for (int steps = 0; steps < most_steps && (steps == 0 || !is_settled(count, length, x, step)); ++steps) {
+            step = b;
+            subtract(general, count, threads, x.data(), step.data());
+            factor.solve(false, count, step.data());
+            for (std::size_t i = 0; i < count * length; ++i) x[i] += step[i];
+        }
         for (std::size_t k = first; k < end; ++k)
             std::copy_n(column[k - first] + std::size_t(places[numbers[k]].row) * parts, parts, &values[std::size_t(numbers[k]) * parts]);
     }

@@ -108,16 +108,41 @@ void Known::Answers::invert()
             for (int i = 0; i < n; ++i) std::swap(a[at(i, k)], a[at(i, from[k])]);
 }
 
+/// Small entries of a column depend on what cancels out elsewhere, so elimination alone doesn't find them.
+Known::Numbers Known::column_of_inverse(int j, long double& largest) const
+{
+    const int n = matrix.n;
+    Numbers x(n), rest(n);
+    for (int i = 0; i < n; ++i) x[i] = inverse(i, j);
+    long double step = 0;
+    for (int steps = 0; steps < 2; ++steps) {
+        for (int i = 0; i < n; ++i) {
+            rest[i] = i == j;
+            for (int k = 0; k < n; ++k) rest[i] -= whole_[at(i, k)] * x[k];
+        }
+        largest = step = 0;
+        for (int i = 0; i < n; ++i) {
+            Number change = 0;
+            for (int k = 0; k < n; ++k) change += inverse(i, k) * rest[k];
+            x[i] += change;
+            step = std::max(step, std::abs(change));
+            largest = std::max(largest, std::abs(x[i]));
+        }
+    }
+    if (!(step < 1e-9 * largest)) largest = HUGE_VALL;          // not even long numbers tell it
+    return x;
+}
+
 double Known::inverse_error(const Problem& found) const
 {
+    std::vector<Numbers> column(matrix.n);
     std::vector<long double> largest(matrix.n);
-    for (int i = 0; i < matrix.n; ++i)
-        for (int j = 0; j < matrix.n; ++j) largest[j] = std::max(largest[j], std::abs(inverse(i, j)));
+    for (int j = 0; j < matrix.n; ++j) column[j] = column_of_inverse(j, largest[j]);
     double most = 0;
     for (int i = 0; i < matrix.n; ++i)
         for (int k = found.ia[i] - 1; k < found.ia[i + 1] - 1; ++k) {
             const int j = found.ja[k] - 1;
-            if (const double off = double(std::abs(Number(found.value(k)) - inverse(i, j)) / largest[j]); !(off <= most)) most = off;
+            if (const double off = double(std::abs(Number(found.value(k)) - column[j][i]) / largest[j]); !(off <= most)) most = off;
         }
     return most;
 }

@@ -41,6 +41,8 @@ public:
 
 private:
     std::size_t at(int i, int j) const { return std::size_t(i) * matrix.n + j; }
+    Numbers column_of_inverse(int j, long double& largest) const;
+
     /// Computed once somebody asks.
     struct Answers {
         Answers(const Numbers& whole, int n);

@@ -410,7 +410,8 @@ void Caller::check(const Call& c, const Problem& problem)
     } else if (c.error == 0) {
         if (c.phase == -22) check_inverse(c, problem);
         if (c.solves) check_solution(c);
-        if (c.iparm(4) == 0 && view().plan[1] != 1)
+        const bool keeps_parts = is_indefinite() && c.made[40] > 0;         // of an earlier factor, with one thread
+        if (c.iparm(4) == 0 && view().plan[1] != 1 && !keeps_parts)
             for (std::size_t k = 0; k < c.x.size(); ++k)
                 if (c.marked[k / problem.parts() % problem.n]) solutions_.push_back(c.x[k]);
         if (c.factorizes) check_factor(c);
@@ -486,7 +487,8 @@ bool Caller::is_single(const Call& c) const
 {
     const Iparm& plan = handles_[handle_].view.plan;
     const bool in_files = type_ == -2 && plan[49] > 0 && plan[28] == 0;
-    const bool wanted = c.made[28] == 1 || (c.now[28] == 1 && is_diagonal(c.matrix->matrix));        // which may get its factor late
+    const bool is_late = c.phase == 33 && c.old.made[28] == 1;                  // the factor may be there although the last solve failed
+    const bool wanted = c.made[28] == 1 || is_late || (c.now[28] == 1 && is_diagonal(c.matrix->matrix));         // which may get its factor late
     return wanted && !in_files && (type_ == 1 || type_ == -2 || type_ == 11);
 }
 
@@ -526,7 +528,7 @@ void Caller::remember(const Call& c)
     if (!c.factorizes || (c.iterates && c.phase == 33)) return;
     v.may_have_other |= c.matrix->matrix.a != v.analysed->matrix.a && c.matrix->dominance(true) == 0;
     Promise& promise = v.factors[c.number];
-    const bool older = promise.matrix && !c.iterates && c.iparm(4) != 0 && c.phase != 33;          // a solve that failed leaves the factor
+    const bool older = promise.matrix && !c.iterates && c.iparm(4) != 0 && (c.phase != 33 || promise.is_older);         // a solve that failed leaves the factor
     promise = {.matrix = c.matrix, .made = c.now, .is_there = c.error == 0 && !c.iterates};
     promise.has_copy = promise.is_there && !v.brings_matrix && !diagonal && !older;
     promise.is_older = older;
