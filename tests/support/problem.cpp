@@ -22,6 +22,15 @@ const bool has_own_processors = [] {
 
 } // namespace
 
+bool Problem::is_diagonal() const
+{
+    std::vector<int> columns = ja;
+    std::ranges::sort(columns);
+    for (int i = 0; i < n; ++i)
+        if (ia[i + 1] != i + 2 || columns[i] != i + 1) return false;
+    return true;
+}
+
 void Problem::add(int column, Complex value)
 {
     ja.push_back(column + 1);

@@ -20,6 +20,7 @@ struct Problem {
     bool is_hermitian() const { return type == 4 || type == -4; }
     bool is_triangle() const { return type % 2 == 0; }
     bool is_positive() const { return type == 2 || type == 4; }     // definite
+    bool is_diagonal() const;                               // perhaps with its columns interchanged
     int parts() const { return is_complex() ? 2 : 1; }      // doubles a value
     int entries() const { return int(ja.size()); }
     Complex value(int entry) const { return is_complex() ? Complex(a[2 * entry], a[2 * entry + 1]) : Complex(a[entry]); }
