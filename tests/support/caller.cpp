@@ -107,8 +107,8 @@ bool Caller::is_legal(const Call& c)
     const int steps = handles_[handle_].steps;
     if (steps != 0 && (!promise || !promise->is_there || !c.matrix->takes_any_order() || (plan(31) > 0 && plan(38) == 0))) return false;
     if (steps > 12 && !is_indefinite()) return false;
-    const bool has_roots = type_ == 6 || (type_ == -2 && c.matrix->positive_eigenvalues() == c.matrix->matrix.n);
-    if (steps > 123 && (!has_roots || plan(21) != 0 || promise->made[20] != 0 || c.iparm(21) != 0 || plan(38) > 0)) return false;
+    const auto has_roots = [&] { return type_ == 6 || (type_ == -2 && c.matrix->positive_eigenvalues() == c.matrix->matrix.n); };
+    if (steps > 123 && (!has_roots() || plan(21) != 0 || promise->made[20] != 0 || c.iparm(21) != 0 || plan(38) > 0)) return false;
     return !promise || (!promise->is_inverse && (!promise->is_older || (c.iparm(4) != 0 && steps == 0)));
 }
 

@@ -62,7 +62,7 @@ const std::vector<Option> options{
 namespace {
 
 /// Two to ten calls, each after new parameters and values.
-std::vector<Action> make_up(Script& script, int type)
+std::vector<Action> make_up(Script& script, int type, bool by_clock)
 {
     std::vector<Action> actions;
     const auto seed = [&] { return unsigned(256 * script.byte() + script.byte()); };
@@ -70,7 +70,9 @@ std::vector<Action> make_up(Script& script, int type)
     const auto add_options = [&](int count) {
         for (; count > 0; --count) {
             const Option& option = options[script.below(int(std::size(options)))];
-            if (option.types.empty() || std::ranges::count(option.types, type)) add(Action::option, option.number, option.values[script.below(int(option.values.size()))]);
+            const double value = option.values[script.below(int(option.values.size()))];
+            const bool looks_at_clock = option.number == 4 && value > 0;
+            if (option.types.empty() || std::ranges::count(option.types, type)) add(Action::option, option.number, looks_at_clock && !by_clock ? -value : value);
         }
     };
     const bool has_iterative_mode = type == 1 || type == 2 || type == -2 || type == 6 || type == 11;
@@ -98,11 +100,11 @@ std::vector<Action> make_up(Script& script, int type)
 
 } // namespace
 
-std::string find_wrong_sequence(const std::uint8_t* bytes, std::size_t size, int threads)
+std::string find_wrong_sequence(const std::uint8_t* bytes, std::size_t size, int threads, bool by_clock)
 {
     Script script(bytes, size);
     const int type = script.one_of({1, 2, -2, 3, 4, -4, 6, 11, 13});
-    std::vector<Action> actions = make_up(script, type);
+    std::vector<Action> actions = make_up(script, type, by_clock);
     std::string fault;
     const auto fails = [&](const std::vector<Action>& some) {
         Caller caller(type, threads);
