@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <map>
 
 #include "support/solver.h"
 
@@ -201,4 +202,46 @@ TEST(Refinement, ComparesResidualsInTheUnitsOfEquations)
 }
 
 } // namespace
+/// A grid of thin beams that holds one load. Rotations have units of their own, in which stiff equations add up far more than the load.
+TEST(Refinement, TellsWhatOneLoadDoesToThinFrames)
+{
+    constexpr int side = 8, n = 3 * side * side;
+    constexpr double elasticity = 2e11, thickness = 3e-5;
+    const auto unit = [](int i) { return i % 3 == 2 ? 1e-5 : 1; };
+    const Vector random = random_vector(2 * side * side);
+    std::map<std::pair<int, int>, double> sums;
+    int beams = 0;
+    const auto beam = [&](int from, int to, bool up) {
+        const double t = thickness * std::pow(10, random[beams++]), bending = t * t / 12, turn = up ? -1 : 1;
+        const double stiffness[6][6] = {{1, 0, 0, -1, 0, 0},
+                                        {0, 12 * bending, 6 * bending * turn, 0, -12 * bending, 6 * bending * turn},
+                                        {0, 6 * bending * turn, 4 * bending, 0, -6 * bending * turn, 2 * bending},
+                                        {-1, 0, 0, 1, 0, 0},
+                                        {0, -12 * bending, -6 * bending * turn, 0, 12 * bending, -6 * bending * turn},
+                                        {0, 6 * bending * turn, 2 * bending, 0, -6 * bending * turn, 4 * bending}};
+        const int at[] = {3 * from + up, 3 * from + !up, 3 * from + 2, 3 * to + up, 3 * to + !up, 3 * to + 2};
+        for (int i = 0; i < 6; ++i)
+            for (int j = 0; j < 6; ++j)
+                if (at[i] <= at[j]) sums[{at[i], at[j]}] += elasticity * t * stiffness[i][j] * unit(i) * unit(j);
+    };
+    for (int i = 0; i < side * side; ++i) {
+        if ((i + 1) % side > 0) beam(i, i + 1, false);
+        if (i + side < side * side) beam(i, i + side, true);
+    }
+    for (int i = 0; i < 3 * side; ++i) sums[{i, i}] += elasticity * thickness;
+    std::vector<Entry> entries;
+    for (const auto& [place, value] : sums) entries.push_back({place.first, place.second, value});
+    for (const int type : {2, -2}) {
+        Problem p = from_entries(type, n, entries);
+        Solver s(type);
+        ASSERT_EQ(s.call(12, p), 0);
+        for (int i = 0; i < n; ++i) {
+            Vector b(n), x;
+            b[i] = 1;
+            ASSERT_EQ(s.call(33, p, b, x), 0) << type << ", load " << i;
+            EXPECT_LT(backward_error(p, x, b), 1e-12);
+        }
+    }
+}
+
 } // namespace vx::test

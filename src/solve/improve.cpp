@@ -1,6 +1,7 @@
 #include "solve/improve.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -70,6 +71,7 @@ private:
     Equations& equations_;
     const FirstFactor first_;
     std::vector<Answer> answers_;
+    std::set<Pivots> tried_;
     int steps_ = 0;
     bool is_singular_ = false, has_reflected_ = false, lacks_memory_ = false;
 };
@@ -110,6 +112,7 @@ std::vector<double> Search::solve_anew(const System& with, const std::vector<Ans
 
 bool Search::work_with(Pivots pivots)
 {
+    if (!tried_.insert(pivots).second) return false;
     const auto other = other_factor(first_, pivots, lacks_memory_);
     if (!other) return false;
     has_reflected_ |= bool(other->orthogonal);
@@ -131,13 +134,12 @@ Verdict Search::run(RefineResult& result)
 {
     constexpr Pivots usual[] = {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::reflections, Pivots::large_entries};
     constexpr Pivots for_singular[] = {Pivots::reflections, Pivots::large_entries, Pivots::earlier, Pivots::pairs, Pivots::rows};
-    const Pivots quick = system_.factor.others->helped_before ? Pivots::earlier : Pivots::pairs;
     const bool gives_way = this->gives_way();
     work_with(system_, true, !gives_way);
-    const bool has_tried = gives_way && is_open() && work_with(quick);
+    const bool has_tried = gives_way && is_open() && (work_with(Pivots::earlier) || work_with(Pivots::pairs));
     if (gives_way && !has_tried && is_open()) work_with(system_, true);
     for (const Pivots pivots : is_singular_ ? for_singular : usual)
-        if (is_open() && !(has_tried && pivots == quick)) work_with(pivots);
+        if (is_open()) work_with(pivots);
     result.steps += steps_;
     const Verdict worst = std::ranges::max(answers_, {}, &Answer::rank).rank.first;
     result.lacks_memory |= worst >= Verdict::wrong && lacks_memory_;
