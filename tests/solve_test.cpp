@@ -448,6 +448,19 @@ TEST(Solve, TriesOtherFactorsUntilEachEquationHolds)
     }
 }
 
+/// Singular systems that have a solution. A very long x only seems to be one, since rounding errors of its terms are larger than b.
+TEST(Solve, LongVectorsDontMeetRightSidesByChance)
+{
+    for (const auto& [n, seed] : {std::pair(29, 6807), {26, 12954}, {17, 45075}}) {
+        SCOPED_TRACE(seed);
+        Problem p = Places(11, n, seed).fill(seed);
+        Solver solver(11);
+        Vector b = p.times(random_vector(n)), x;
+        ASSERT_EQ(solver.call(13, p, b, x), 0);
+        EXPECT_LT(Known(p).residual(x.data(), b.data()), 1e-8);
+    }
+}
+
 TEST(Solve, SinglePrecisionLeavesRightSidesOfSchurEquations)
 {
     for (const int type : {1, -2, 11}) {

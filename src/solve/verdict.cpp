@@ -25,12 +25,11 @@ bool has_digits(const Quality& x, const Proof& proof)
     return left <= 1 || is_regular(proof);
 }
 
-/// x meets b as a whole to eight digits, and to four whatever the units are.
+/// x meets b as a whole to eight digits, and to four whatever the units are, rounding errors included.
 bool meets_b(const Quality& x)
 {
     constexpr double eight_digits = 1e-8;
-    if (!std::isfinite(x.backward) || !(x.given.residual <= eight_digits * x.given.right_side)) return false;
-    return x.fitted.residual <= four_digits * x.fitted.right_side;
+    return x.given.residual <= eight_digits * x.given.right_side && vx::left_of_b(x) <= 1;
 }
 
 } // namespace

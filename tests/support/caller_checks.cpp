@@ -59,7 +59,8 @@ bool Caller::may_fail(const Call& c)
         const bool helps_itself = solver().dparm(1) == 300 && solver().dparm(3) >= 5000;            // with the direct solver
         return !(regular && helps_itself && is_within_reach(c)) && (c.error == 3 || (c.error <= -100 && c.error >= -103));
     }
-    if (c.iparm(4) < 0 && c.solves && c.error == -4) return true;                       // patient, but in vain
+    const bool is_patient = c.iparm(4) < 0, is_unrefined = c.iparm(8) == -99 && solver().iparm(14) > 0;
+    if (c.solves && c.error == -4 && (is_patient || is_unrefined)) return true;
     return !regular && (c.error == -4 || (c.matrix->matrix.is_diagonal() && (c.error == -7 || c.error > 0)));
 }
 
@@ -98,7 +99,8 @@ void Caller::check_solution(const Call& c)
         }
         const std::size_t own = std::size_t(solved.matrix.n) * solved.matrix.parts();
         const double error = backward_error(solved.matrix, {x, x + own}, {b, b + own}, transposed);
-        const bool is_nearly_singular = solver().iparm(14) > 0 && !(solved.condition() < 1e10) && solved.residual(x, b, transposed) < 1e-8;
+        const bool meets_b = solved.residual(x, b, transposed) < 1e-8 * std::sqrt(own);             // the largest numbers count
+        const bool is_nearly_singular = solver().iparm(14) > 0 && !(solved.condition() < 1e10) && meets_b;
         const bool takes_sound_pivots = &solved != c.matrix.get() && off() <= 1e-13 * solved.condition();       // beside a Schur complement nobody refines these
         expect(error <= accuracy(c) || is_nearly_singular || takes_sound_pivots, "an equation off by", error);
         const double residual = test::residual(solved.matrix, {x, x + own}, {b, b + own}, transposed);
