@@ -33,7 +33,7 @@ bool Caller::is_single(const Call& c) const
 {
     const Iparm& plan = handles_[handle_].view.plan;
     const auto wants_it = [](const Iparm& call) { return call[28] == 1; };
-    const bool is_late = c.matrix->matrix.is_diagonal();
+    const bool is_late = c.matrix->matrix.is_diagonal() && c.solved == c.matrix;
     const bool is_wanted = wants_it(c.made) || (c.phase == 33 && wants_it(c.old.made)) || (is_late && wants_it(c.now));
     const bool in_files = type_ == -2 && plan[49] > 0 && !wants_it(plan) && !is_late;
     return is_wanted && !in_files && (type_ == 1 || type_ == -2 || type_ == 11);
