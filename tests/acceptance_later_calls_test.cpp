@@ -132,6 +132,28 @@ TEST(Refinement, IsNotNeededAfterNewValuesWhereTheMatrixIsGone)
     }
 }
 
+/// What weighted squares of (4.0001·x - those next to x) on a lattice add up to, with three units for x. Small equations hold errors of large ones.
+Problem smooth_field(int side)
+{
+    const int n = side * side;
+    const auto unit = [n](int i) { return std::array{1e-9, 1e9, 1.}[i * 3 / n]; };
+    const Vector weight = random_vector(n);
+    std::map<std::pair<int, int>, double> sums;
+    for (int k = 0; k < n; ++k) {
+        std::vector<std::pair<int, double>> terms{{k, 4.0001}};
+        if (k % side > 0) terms.emplace_back(k - 1, -1);
+        if ((k + 1) % side > 0) terms.emplace_back(k + 1, -1);
+        if (k >= side) terms.emplace_back(k - side, -1);
+        if (k + side < n) terms.emplace_back(k + side, -1);
+        for (const auto& [i, u] : terms)
+            for (const auto& [j, v] : terms)
+                if (i <= j) sums[{i, j}] += std::pow(10, 6 * weight[k]) * u * v * unit(i) * unit(j);
+    }
+    std::vector<Entry> entries;
+    for (const auto& [place, value] : sums) entries.push_back({place.first, place.second, value});
+    return from_entries(2, n, entries);
+}
+
 /// Pivots grow by ten orders, or flows are so much larger than pressures that these lose their digits. Whoever needs the matrix again finds a copy, which goes with the next factor.
 TEST(Refinement, NeedsNoMatrixFromCallers)
 {
@@ -150,14 +172,14 @@ TEST(Refinement, NeedsNoMatrixFromCallers)
         torus.push_back({std::min(i, up), std::max(i, up), i % side % 2 ? -1 : 1});
     }
     const struct { const char* name; Problem p; } cases[] = {
-        {"shooting", from_entries(11, 2 * steps + 2, shooting)}, {"lattice", from_entries(-2, side * side, torus)}, {"flows", flows(11, 4, 2, 1e-9)}};
+        {"field", smooth_field(20)}, {"shooting", from_entries(11, 2 * steps + 2, shooting)}, {"lattice", from_entries(-2, side * side, torus)}, {"flows", flows(11, 4, 2, 1e-9)}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         Problem p = c.p, scaled = p, none;
         for (double& value : scaled.a) value *= 2;
         none.type = p.type;
         none.n = p.n;
-        Vector b = random_vector(p.n), x;
+        Vector b = p.times(random_vector(p.n)), x;
         Solver s(p.type);
         for (auto [phase, matrix] : {std::pair(12, &p), {22, &scaled}, {13, &p}}) {
             ASSERT_EQ(s.call(phase, *matrix, b, x), 0);
@@ -167,7 +189,7 @@ TEST(Refinement, NeedsNoMatrixFromCallers)
         }
         s.iparm(8) = -99;                               // as the factor gives it
         ASSERT_EQ(s.call(33, none, b, x), 0);
-        EXPECT_GT(backward_error(p, x, b), 1e-10);
+        EXPECT_GT(backward_error(p, x, b), 1e-12);
     }
 }
 

@@ -224,8 +224,7 @@ void Call::check_factor()
     }
     factor.summary.doubtful |= !mended;
     mend_inertia(matrix(), analysis, factor, threads);
-    const bool may_lack_matrix = !handle_->refines.value_or(false);     // in solves to come
-    prepare_checks(matrix(), analysis, factor, may_lack_matrix, threads);
+    prepare_checks(matrix(), analysis, factor, threads);
 }
 
 void Call::analyse_anew()

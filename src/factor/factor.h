@@ -82,7 +82,7 @@ struct Factor {
     std::shared_ptr<const OtherFactor> schur_from;     // that the Schur complement came from, since it was better; solves beside it use that one
     std::shared_ptr<const InvertedMatrix> inverted;     // from another factor, for which this one had to go; it holds nothing then
     bool refines_parts = false;             // solves for some equations, too: its pivots are not beyond doubt
-    std::shared_ptr<const MatrixCopy> copy; // of the matrix, for solves that see none; null: they need none, as far as pivots tell
+    std::shared_ptr<const MatrixCopy> copy; // of the matrix, for solves that see none
     std::shared_ptr<EntryTargets> targets;  // null: this is no small factor that was computed again
 
     Buffer<std::byte> lower, upper;         // values in the factor's own precision, laid out by the Analysis

@@ -53,13 +53,11 @@ bool is_checked(const Analysis& analysis, const Factor& factor, const SolveOptio
     return solve.step == 0 && (factor.refines_parts || gives_solutions(analysis, solve));
 }
 
-void prepare_checks(const Matrix& matrix, const Analysis& analysis, Factor& factor, bool may_lack_matrix, int threads)
+void prepare_checks(const Matrix& matrix, const Analysis& analysis, Factor& factor, int threads)
 {
     const bool has_parts = analysis.plan.schur > 0 || analysis.plan.partial_solve > 0;
-    const bool is_uneven = has_uneven_pivots(factor), loses_digits = factor.options.single_precision || factor.schur_from || is_uneven;
-    factor.refines_parts = has_parts && (factor.schur_from || is_uneven || !is_stable(matrix, analysis, factor));
-    if ((may_lack_matrix || loses_digits) && !is_positive(factor.type))             // single steps beside schur_from see nothing else
-        factor.copy = allocating(Area::factor, [&] { return std::make_shared<const MatrixCopy>(matrix, threads); });
+    factor.refines_parts = has_parts && (factor.schur_from || has_uneven_pivots(factor) || !is_stable(matrix, analysis, factor));
+    factor.copy = allocating(Area::factor, [&] { return std::make_shared<const MatrixCopy>(matrix, threads); });
 }
 
 std::int64_t solves_worth_bounds(const Analysis& analysis) { return 4 + 4 * (analysis.fill_in() / analysis.entries); }

@@ -13,9 +13,8 @@ bool gives_solutions(const Analysis& analysis, const SolveOptions& solve);
 /// Whether this solve is checked if it has the matrix. Partial solves are if pivots are in doubt.
 bool is_checked(const Analysis& analysis, const Factor& factor, const SolveOptions& solve);
 
-/// Gets a new factor ready for that. may_lack_matrix: solves to come will hardly bring it, and look at a copy then. Where x would be wrong without a look, there
-/// is one in any case.
-void prepare_checks(const Matrix& matrix, const Analysis& analysis, Factor& factor, bool may_lack_matrix, int threads);
+/// Gets a new factor ready for that, with a copy of the matrix for solves that don't bring it.
+void prepare_checks(const Matrix& matrix, const Analysis& analysis, Factor& factor, int threads);
 
 /// After how many solves it pays to find bounds for the errors of a factor, which mostly spare the look.
 std::int64_t solves_worth_bounds(const Analysis& analysis);

@@ -222,8 +222,8 @@ void Caller::solve(Call& c, Problem& problem)
     for (std::size_t k = 0; k < c.b.size(); ++k)
         if (!c.marked[k / parts % n]) c.b[k] = 0;
 
-    v.brings_matrix = c.factorizes || c.iterates || c.iparm(4) != 0 || !c.old.has_copy || random_() % 2;
-    if (!v.brings_matrix) {
+    const bool is_needed = c.factorizes || c.iterates || c.iparm(4) != 0 || c.old.is_older || problem.is_diagonal();
+    if (!is_needed && random_() % 2) {
         problem = Problem{.type = type_, .n = n, .ia = {}, .ja = {}, .a = {}};
         text_ << " without a";
     }
@@ -270,10 +270,8 @@ void Caller::remember(const Call& c)
     if (!c.factorizes || (c.iterates && c.phase == 33)) return;
     v.may_have_other |= c.matrix->matrix.a != v.analysed->matrix.a && c.matrix->dominance(true) == 0;
     Promise& promise = v.factors[c.number];
-    const bool older = promise.matrix && !c.iterates && c.iparm(4) != 0 && (c.phase != 33 || promise.is_older);         // a solve that failed leaves the factor
-    promise = {.matrix = c.matrix, .made = c.now, .is_there = c.error == 0 && !c.iterates};
-    promise.has_copy = promise.is_there && !v.brings_matrix && !diagonal && !older;
-    promise.is_older = older;
+    const bool is_older = promise.matrix && !c.iterates && c.iparm(4) != 0 && (c.phase != 33 || promise.is_older);         // a solve that failed leaves the factor
+    promise = {.matrix = c.matrix, .made = c.now, .is_there = c.error == 0 && !c.iterates, .is_older = is_older};
 }
 
 } // namespace vx::test

@@ -42,7 +42,6 @@ struct Promise {
     Matrix matrix;                          // the one that the last factorization saw
     Iparm made{};                           // with these parameters
     bool is_there = false;                  // it succeeded, in the direct solver: solves don't need the matrix
-    bool has_copy = false;                  // nor does their refinement
     bool is_inverse = false;                // only another factorization helps
     bool is_older = false;                  // it may be that of an earlier matrix, which only iterations can use
 };
@@ -55,7 +54,6 @@ struct View {
     Matrix analysed;
     bool may_have_other = false;            // analysis: a later factorization could make it anew
     std::vector<char> marked;               // for partial solves
-    bool brings_matrix = false;             // the last solve did
     std::map<int, Promise> factors;
 };
 
