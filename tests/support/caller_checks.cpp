@@ -168,7 +168,7 @@ void Caller::check_schur(const Call& c)
         for (int k = is[i] - 1; k < is[i + 1] - 1; ++k)
             expected[i * size + js[k] - 1] -= is_single(c) ? Known::Number(reinterpret_cast<float*>(values.data())[k])
                                               : parts == 2 ? Known::Number(values[2 * k], values[2 * k + 1]) : Known::Number(values[k]);
-    const double bound = accuracy(c) * c.solved->condition();
+    const double bound = (is_single(c) ? 1e-3 : 1e-8) * c.solved->condition();         // nobody refines it
     for (int i = 0; i < size; ++i)
         for (int j = type_ % 2 == 0 ? i : 0; j < size; ++j) {
             const double off = double(std::abs(expected[i * size + j]) / terms[i * size + j]);
