@@ -461,6 +461,19 @@ TEST(Solve, LongVectorsDontMeetRightSidesByChance)
     }
 }
 
+/// Rounding errors are all that is left of a pivot.
+TEST(Solve, BesideSchurComplementSingularEquationsAreRefused)
+{
+    for (const int type : {1, 11}) {
+        Problem p = dense(type, 3, {0.1, 0.3, 1, 0.3, 0.9, 1, 1, 1, 1});
+        Solver solver(type);
+        solver.iparm(38) = 1;
+        solver.iparm(10) = 0;
+        Vector b{1, 1, 1}, x;
+        EXPECT_EQ(solver.call(13, p, b, x), -4) << type;
+    }
+}
+
 TEST(Solve, SinglePrecisionLeavesRightSidesOfSchurEquations)
 {
     for (const int type : {1, -2, 11}) {

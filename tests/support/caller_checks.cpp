@@ -99,12 +99,12 @@ void Caller::check_solution(const Call& c)
             continue;
         }
         const std::size_t own = std::size_t(solved.matrix.n) * solved.matrix.parts();
-        const double error = backward_error(solved.matrix, {x, x + own}, {b, b + own}, transposed);
-        const bool meets_b = solved.residual(x, b, transposed) < 1e-8 * std::sqrt(own);             // the largest numbers count
-        const bool is_nearly_singular = solver().iparm(14) > 0 && !(solved.condition() < 1e10) && meets_b;
-        const bool takes_sound_pivots = &solved != c.matrix.get() && off() <= 1e-13 * solved.condition();       // beside a Schur complement nobody refines these
-        expect(error <= accuracy(c) || is_nearly_singular || takes_sound_pivots, "an equation off by", error);
+        const double error = backward_error(solved.matrix, {x, x + own}, {b, b + own}, transposed), condition = solved.condition();
         const double residual = test::residual(solved.matrix, {x, x + own}, {b, b + own}, transposed);
+        const bool meets_b = solved.residual(x, b, transposed) < 1e-8 * std::sqrt(own) || (condition < 1e14 && residual < 1e-13);           // x may have to be long
+        const bool is_nearly_singular = solver().iparm(14) > 0 && !(condition < 1e10) && meets_b;
+        const bool takes_sound_pivots = &solved != c.matrix.get() && off() <= 1e-13 * condition;         // beside a Schur complement nobody refines these
+        expect(error <= accuracy(c) || is_nearly_singular || takes_sound_pivots, "an equation off by", error);
         const bool has_all_digits = smallest_pivot(c) > 0 && c.iparm(4) == 0 && solver().iparm(14) == 0;
         expect(residual <= (is_single(c) ? 1e-4 : 1e-13) || !has_all_digits, "residual", residual);
         expect(std::equal(x + own, x + length, b + own), "x behind the Schur complement", 0);
