@@ -552,6 +552,53 @@ TEST_F(Inverse, OfFlowsIsQuick)
     expect_rows_by_solves(solver, p, z, 1000);
 }
 
+/// Waves in a medium whose parts resonate: pivots are small, though the matrix is far from singular.
+Problem resonating_waves()
+{
+    constexpr int side = 100, n = side * side;
+    std::mt19937_64 random(5);
+    std::vector<Entry> entries;
+    for (int i = 0; i < n; ++i) {
+        const double k = 1.18 * (0.9 + 0.2 * double(random() >> 11) * 0x1p-53);
+        entries.push_back({i, i, 4 - k * k});
+        if ((i + 1) % side) entries.push_back({i, i + 1, -1});
+        if (i + side < n) entries.push_back({i, i + side, -1});
+    }
+    return from_entries(-2, n, entries);
+}
+
+/// Two conditions at each end of an interval, and four equations for each step between them: rows stand two places away from their columns.
+Problem boundary_values()
+{
+    constexpr int m = 4, steps = 16000;
+    std::vector<Entry> entries;
+    for (int i = 0; i < m * (steps + 1); ++i) {
+        const int first = std::clamp((i - 2) / m, 0, steps - 1) * m;
+        const bool is_condition = i < 2 || i >= m * steps + 2;
+        for (int j = 0; j < m; ++j) {
+            const int r = (i + 2) % m;
+            const double q = r == j ? 3 : std::sin(7 * r + 3 * j), slope = (r < m / 2 ? 10. : -10.) / steps;
+            if (is_condition) entries.push_back({i, i < 2 ? j : m * steps + j, q});
+            else entries.push_back({i, first + j, -q * (1 + slope)}), entries.push_back({i, first + m + j, q * (1 - slope)});
+        }
+    }
+    return from_entries(11, m * (steps + 1), entries);
+}
+
+TEST_F(Inverse, NeedsNoSolvesForAllColumns)
+{
+    for (Problem p : {resonating_waves(), boundary_values()}) {
+        SCOPED_TRACE(p.type);
+        Problem z = p;
+        Solver solver(p.type);
+        solver.iparm(36) = 1;
+        ASSERT_EQ(solver.call(12, p), 0);
+        invert_quickly(solver, z);
+        EXPECT_EQ(solver.iparm(14), 0);
+        expect_rows_by_solves(solver, p, z, 1000);
+    }
+}
+
 /// As statisticians have them.
 TEST_F(Inverse, OfSmoothFieldIsQuick)
 {

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <new>
 #include <numeric>
+#include <utility>
 #include <vector>
 
 #include "base/error.h"
@@ -16,6 +17,7 @@
 #include "solve/as_general.h"
 #include "solve/error_bounds.h"
 #include "solve/other_factors.h"
+#include "sparse/arrange.h"
 #include "sparse/values.h"
 #include "symbolic/structure.h"
 
@@ -164,9 +166,6 @@ std::shared_ptr<Factor> without_values(const Factor& factor, const Matrix& matri
     return result;
 }
 
-/// Nobody refines an inverse, so it has to prove itself. Larger errors than this mean that digits may be lost.
-constexpr double largest_error = 1e-7;
-
 struct Found {
     Values values;
     double error = std::numeric_limits<double>::infinity();     // at most, in relation to the largest entry of each column
@@ -195,22 +194,54 @@ try {
     return nullptr;
 }
 
-/// Products that solves for all columns take.
-double work_of_solves(const Analysis& a, MatrixType type)
+/// Products that solves take for entries that a factor has no place for.
+double work_beside_factor(const Analysis& a, const Factor& factor, const Places& places)
 {
-    return double(parts(type) * parts(type)) * a.n * double(a.lower_values() + a.upper_values());
+    if (!a.has_gaps() && a.matched_row.empty()) return 0;
+    std::vector<double> path(a.supernodes());           // to the root
+    const auto values = [&](int s) { return double(a.width(s)) * (a.lower_height(s) + (is_symmetric(factor.type) ? 0 : a.upper_height(s))); };
+    for (int s = a.supernodes() - 1; s >= 0; --s) path[s] = values(s) + (a.parent[s] < 0 ? 0 : path[a.parent[s]]);
+    const double all = double(a.lower_values() + a.upper_values());
+    const InverseMap map(a, factor);
+    std::vector<char> is_known(a.n);
+    double work = 0;
+    for (const auto [i, j] : places) {
+        if (map.find(i, j).at >= 0) continue;
+        const int column = map.in_factor(i, j).column;
+        if (!std::exchange(is_known[column], 1)) work += a.has_parts() ? all : path[a.supernode_of[column]];
+    }
+    return work;
 }
 
-/// Where diagonal blocks have factors of their own: the analysis of the whole matrix, whose factor gives its entries of the inverse at once. Null where that
-/// would take longer than a solve for every column.
-std::shared_ptr<const Analysis> analysis_as_one_block(const Analysis& a, const Matrix& matrix)
-{
-    if (a.foreign.empty()) return nullptr;
-    Plan plan = a.plan;
-    plan.separates_blocks = false;
-    std::shared_ptr<const Analysis> whole = analyse(matrix, plan, {a.matched_row, {}, a.scaling}, nullptr);
-    return whole->operations < work_of_solves(a, matrix.type) ? whole : nullptr;
-}
+/// The same matrix with zeros where L needs a place for an entry of the inverse, whichever rows are matched to columns.
+class Widened {
+public:
+    Widened(const Matrix& matrix, const Places& places) : type_(matrix.type)
+    {
+        const Rows& rows = matrix.rows;
+        const int parts = vx::parts(type_);
+        std::vector<Placed> entries;
+        for (int i = 0; i < rows.n; ++i)
+            for (int k = rows.first(i); k < rows.end(i); ++k) entries.push_back({i, rows.column(k), k});
+        for (const auto [i, j] : places) entries.push_back(is_symmetric(type_) ? Placed{std::min(i, j), std::max(i, j), -1} : Placed{j, i, -1});
+        const Arranged all = arrange(rows.n, rows.n, entries);
+        pattern_.n = rows.n;
+        for (int i = 0; i < rows.n; ++i) {
+            for (int k = all.start[i]; k < all.start[i + 1]; ++k) {
+                if (k > all.start[i] && all.column[k] == all.column[k - 1]) continue;
+                pattern_.index.push_back(all.column[k]);
+                for (int p = 0; p < parts; ++p) values_.push_back(all.source[k] < 0 ? 0 : matrix.values[std::size_t(all.source[k]) * parts + p]);
+            }
+            pattern_.start.push_back(int(pattern_.index.size()));
+        }
+    }
+    operator Matrix() const { return {type_, pattern_, values_.data()}; }
+
+private:
+    MatrixType type_;
+    Pattern pattern_;
+    LargeVector<double> values_;
+};
 
 /// Looks for the entries of the inverse in some places, those of places_of() among them.
 struct Search {
@@ -223,8 +254,9 @@ struct Search {
     /// For each column.
     bool solves_take_long() const
     {
-        constexpr double a_moment = 1e8;
-        return work_of_solves(analysis, matrix.type) > a_moment;
+        constexpr double a_moment = 1e8;                // products
+        const int parts = vx::parts(matrix.type);
+        return double(parts * parts) * analysis.n * double(analysis.lower_values() + analysis.upper_values()) > a_moment;
     }
 
     /// Whether an inversion keeps the digits of small columns, too, in any units.
@@ -239,7 +271,6 @@ struct Search {
     Found from(const Analysis& a, std::shared_ptr<Factor>& factor, Keep keep)
     {
         constexpr double much = 500;                    // an inversion may square that, which leaves ten digits
-        constexpr double margin = 100;                  // both may be wrong in the same direction
         if (factor->summary.perturbed > 0) return {};
         const Losses losses({matrix, a, *factor, {.threads = threads}});
         if (!solves_take_long() && !is_harmless(losses, a, factor)) return {};          // other factors take no time
@@ -247,32 +278,48 @@ struct Search {
         if (!grows && losses.change <= largest_error) return {take_entries(a, factor, places, keep, threads, times), losses.change, factor.get()};
         Found found{in_other_units(a, *factor, 0)};     // the factor stays as it is as long as others may do better
         if (found.values.empty()) return found;
-        found.error = grows ? margin * difference(matrix, places, found.values, in_other_units(a, *factor, 1)) : losses.change;
+        found.error = grows ? std::ranges::max(likely_errors(matrix, places, found.values, in_other_units(a, *factor, 1))) : losses.change;
         return found;
     }
 
-    Found from_other(const Factor& own, Pivots pivots, bool& lacks_memory)
+    /// least_error: that of the best inverse so far.
+    Found from_other(const Factor& own, Pivots pivots, double least_error, bool& lacks_memory)
     {
         const auto other = make_other({.matrix = matrix, .analysis = analysis, .factor = own, .threads = threads}, pivots, lacks_memory);
         if (!other) return {};
         if (const OrthogonalFactor* const orthogonal = other->orthogonal.get()) {
             if (orthogonal->missing() > 0) throw Failure(ErrorClass::numerical, 0, "the matrix is singular");
-            const double change = Losses({matrix, analysis, other->factor, {.threads = threads}, orthogonal}).change;
-            return {find_places(*orthogonal, General(matrix), places, !solves_take_long(), threads), change};
+            double error = Losses({matrix, analysis, other->factor, {.threads = threads}, orthogonal}).change;
+            Values values = find_places(*orthogonal, matrix, places, threads, least_error > enough, error);
+            return {std::move(values), error};
         }
         auto factor = std::make_shared<Factor>(std::move(other->factor));
         return from(*other->analysis, factor, Keep::nothing);
     }
 
-    /// Where L has no place for some entries, and solves take longer than a factor that has. Nothing without the memory for that.
-    Found from_one_block(const Factor& own)
+    /// Where L has no place for some entries, and solves take longer than a factor that has. Nothing where that fails.
+    Found from_wider_factor(const Factor& own)
     try {
         bool lacks_memory = false;
-        if (analysis.fixed > 0) return from_other(own, Pivots::pairs, lacks_memory);
-        const std::shared_ptr<const Analysis> whole = analysis_as_one_block(analysis, matrix);
-        if (!whole) return {};
-        std::shared_ptr<Factor> factor = factorize_finely(matrix, *whole, own, threads);
-        return factor ? from(*whole, factor, Keep::nothing) : Found();
+        if (analysis.fixed > 0) {
+            Found found = from_other(own, Pivots::pairs, Found().error, lacks_memory);
+            return found.is_right() ? found : Found();
+        }
+        const double work = work_beside_factor(analysis, own, places);
+        constexpr double passes = 4, entry = 1000;      // of a factorization that the new inverse takes, and what its analysis does
+        if (work <= passes * analysis.operations + entry * analysis.entries) return {};
+        const Widened wider(matrix, places);
+        const Matrix whole = wider;
+        Plan plan = analysis.plan;
+        plan.separates_blocks = false;
+        const std::shared_ptr<const Analysis> a = analyse(whole, plan, {analysis.matched_row, {}, analysis.scaling}, nullptr);
+        if (work <= passes * a->operations) return {};
+        std::shared_ptr<Factor> factor = factorize_finely(whole, *a, own, threads);
+        if (!factor) return {};
+        Search wider_search{whole, *a, places, threads};
+        Found found = wider_search.run(factor, Keep::nothing);
+        times = wider_search.times;
+        return found;
     } catch (const std::exception&) {
         return {};
     }
@@ -280,26 +327,22 @@ struct Search {
     /// From a factor of the same matrix in other units, which has other rounding errors. Empty where pivots are replaced.
     Values in_other_units(const Analysis& a, const Factor& own, int choice)
     {
-        const auto unit = [&](int i) { return random_number(std::uint64_t(choice) * a.n + i, 0.7, 1.4); };
-        const auto scaled = [&](Values values, const Places& at) {
-            for (std::size_t k = 0, parts = vx::parts(matrix.type); k < values.size(); ++k) values[k] *= unit(at[k / parts].row) * unit(at[k / parts].column);
-            return values;
-        };
-        const Values changed = scaled({matrix.values, matrix.values + std::size_t(matrix.rows.entries()) * parts(matrix.type)}, places_of(matrix));
+        const Values changed = in_units(matrix, choice);
         const Matrix other{matrix.type, matrix.rows, changed.data()};
         std::shared_ptr<Factor> factor = factorize_finely(own.type == matrix.type ? other : General(other), a, own, threads);
         if (!factor || factor->summary.perturbed > 0) return {};
-        return scaled(take_entries(a, factor, places, Keep::nothing, threads, times), places);
+        return in_units(matrix.type, places, take_entries(a, factor, places, Keep::nothing, threads, times), choice);
     }
 
     /// From the first of the other factors that is good enough.
     Found from_others(const Factor& own, Found best)
     {
-        constexpr double enough = 1e-4;                 // four digits will do where the last factor takes longer, which may have to solve for all columns
+        constexpr double a_second = 1e8;                // the last factor may take a hundred times the operations
+        const bool is_slow = analysis.operations > a_second;
         bool lacks_memory = false;
         for (const Pivots pivots : all_pivots) {
-            if (best.is_right() || (pivots == Pivots::reflections && solves_take_long() && best.error <= enough)) break;
-            Found found = from_other(own, pivots, lacks_memory);
+            if (best.is_right() || (pivots == Pivots::reflections && is_slow && best.error <= enough)) break;
+            Found found = from_other(own, pivots, best.error, lacks_memory);
             if (found.error < best.error) best = std::move(found);
         }
         if (std::isinf(best.error) && lacks_memory) throw std::bad_alloc();
@@ -310,8 +353,8 @@ struct Search {
     /// From the caller's factor, or from others where that loses digits.
     Found run(std::shared_ptr<Factor>& factor, Keep keep)
     {
-        Found best = from_one_block(*factor);
-        if (best.is_right()) return best;
+        Found best = from_wider_factor(*factor);
+        if (!std::isinf(best.error)) return best;
         std::shared_ptr<Factor> finer = is_coarse(*factor) ? factorize_finely(matrix, analysis, *factor, threads) : nullptr;
         std::shared_ptr<Factor>& own = finer ? finer : factor;
         if (!own->inverted) best = from(analysis, own, finer ? Keep::nothing : keep);
@@ -338,26 +381,17 @@ try {
     if (!has_inverse(factor->type)) return {};
     if (factor->holds != Factor::Holds::factor || analysis.plan.schur > 0) throw Failure(ErrorClass::input, ErrorNumber::no_factor, "no factor to invert");
     const Matrix callers{factor->type, rows, values};
-    const std::shared_ptr<const MatrixCopy> copy = factor->copy;
-    const bool is_there = fingerprint(callers) == factor->matrix;
     const Places places = places_of(callers);
-    InverseReport report;
-    Found found;
-    if (!is_there && !copy) {
-        report.doubtful = has_uneven_pivots(*factor);
-        found.values = take_entries(analysis, factor, places, keep, threads, report.times);
-    } else {
-        const Matrix& matrix = is_there ? callers : *copy;
-        const std::shared_ptr<Factor> lost = keep == Keep::nothing ? without_values(*factor, matrix) : nullptr;
-        Search search{matrix, analysis, places, threads};
-        found = search.run(factor, keep);
-        const bool is_own = found.from == factor.get();
-        if (!is_own && keep == Keep::file) with_factor_on_file(*factor, [] {});     // callers count on the files
-        if (lost && !is_own) factor = lost;
-        report = {search.times, !found.is_right()};
-    }
+    const std::shared_ptr<const MatrixCopy> copy = factor->copy;
+    const Matrix& matrix = copy ? *copy : callers;      // which may hold other values by now
+    const std::shared_ptr<Factor> lost = keep == Keep::nothing ? without_values(*factor, matrix) : nullptr;
+    Search search{matrix, analysis, places, threads};
+    const Found found = search.run(factor, keep);
+    const bool is_own = found.from == factor.get();
+    if (!is_own && keep == Keep::file) with_factor_on_file(*factor, [] {});     // callers count on the files
+    if (lost && !is_own) factor = lost;
     std::copy_n(found.values.data(), rows.entries() * std::size_t(parts(callers.type)), values);
-    return report;
+    return {search.times, !found.is_right()};
 } catch (const std::bad_alloc&) {
     throw Failure(ErrorClass::inversion, 0);
 }

@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <new>
 #include <numeric>
 
 #include "base/random.h"
 #include "base/threads.h"
 #include "inverse/single_entries.h"
+#include "solve/as_general.h"
 #include "solve/sizes.h"
 #include "sparse/product.h"
 #include "sparse/permutation.h"
@@ -61,15 +63,15 @@ bool is_settled(int columns, std::size_t length, const Values& x, const Values& 
     return true;
 }
 
-/// Takes two solves for each column, or more where the matrix is nearly singular and units differ: each mends what the last one leaves.
-void solve_for_places(const OrthogonalFactor& factor, const Matrix& general, const Places& places, std::vector<int> numbers, int threads, Values& values)
+/// numbers: of places, those of a column together. Takes two solves for each column, or more where the matrix is nearly singular and units differ: each mends
+/// what the last one leaves.
+void solve_for_places(const OrthogonalFactor& factor, const Matrix& general, const Places& places, const std::vector<int>& numbers, int threads, Values& values)
 {
     constexpr int most = 64, most_steps = 10;           // columns at a time
     const int parts = vx::parts(general.type);
     const std::size_t length = std::size_t(general.rows.n) * parts;
     const auto subtract = parts == 2 ? subtract_product<Complex, std::complex<long double>> : subtract_product<double, long double>;
     Values b(most * length), x(b.size()), step;
-    numbers = sort_by_column(places, std::move(numbers));
     for (std::size_t first = 0, end = 0; first < numbers.size(); first = end) {
         std::ranges::fill(b, 0);
         std::vector<const double*> column;              // of each place
@@ -91,6 +93,39 @@ void solve_for_places(const OrthogonalFactor& factor, const Matrix& general, con
         for (std::size_t k = first; k < end; ++k)
             std::copy_n(column[k - first] + std::size_t(places[numbers[k]].row) * parts, parts, &values[std::size_t(numbers[k]) * parts]);
     }
+}
+
+double work_of_solves(const OrthogonalFactor& factor, const Places& places, const std::vector<int>& numbers)
+{
+    double columns = 0;
+    for (std::size_t k = 0; k < numbers.size(); ++k) columns += k == 0 || places[numbers[k]].column != places[numbers[k - 1]].column;
+    return 2 * columns * factor.structure->values;
+}
+
+/// NaN where the transposed matrix has no entry.
+Values invert(const OrthogonalFactor& factor, const Matrix& general, const Places& places, int threads)
+{
+    const Rows& rows = general.rows;
+    const int parts = vx::parts(general.type);
+    Values transposed(std::size_t(rows.entries()) * parts), values(places.size() * parts, std::numeric_limits<double>::quiet_NaN());
+    factor.invert(threads, transposed.data());
+    for (std::size_t k = 0; k < places.size(); ++k) {
+        const auto [i, j] = places[k];
+        const int *const begin = rows.index + rows.first(j), *const end = rows.index + rows.end(j), *const found = std::lower_bound(begin, end, i + rows.base);
+        if (found != end && *found == i + rows.base) std::copy_n(&transposed[std::size_t(found - rows.index) * parts], parts, &values[k * parts]);
+    }
+    return values;
+}
+
+/// Of the same matrix in other units. Nothing where it seems to be singular there, or there is no memory for a second factor.
+Values invert_in_other_units(const OrthogonalFactor& factor, const Matrix& general, const Places& places, int threads)
+try {
+    const Values changed = in_units(general, 0);
+    const Matrix other{general.type, general.rows, changed.data()};
+    const auto second = OrthogonalFactor::of(other, threads, std::numeric_limits<double>::infinity(), factor.structure);
+    return second->missing() > 0 ? Values() : in_units(general.type, places, invert(*second, other, places, threads), 0);
+} catch (const std::bad_alloc&) {
+    return {};
 }
 
 } // namespace
@@ -145,22 +180,28 @@ Values solve_for_places(const Analysis& a, const Factor& factor, const Places& p
     return values;
 }
 
-Values find_places(const OrthogonalFactor& factor, const Matrix& general, const Places& places, bool by_columns, int threads)
+Values find_places(const OrthogonalFactor& factor, const Matrix& matrix, const Places& places, int threads, bool are_needed, double& error)
 {
     constexpr double much = 1e4;                        // whose square leaves eight digits: with 1e8, one nearly singular matrix in 500 lost all but four
-    const Rows& rows = general.rows;
-    const int parts = vx::parts(general.type);
-    const bool inverts = !by_columns && factor.condition() < much;
-    Values transposed(inverts ? std::size_t(rows.entries()) * parts : 0), values(places.size() * parts);
-    if (inverts) factor.invert(threads, transposed.data());
-    std::vector<int> others;
-    for (std::size_t k = 0; k < places.size(); ++k) {
-        const auto [i, j] = places[k];
-        const int *const begin = rows.index + rows.first(j), *const end = rows.index + rows.end(j), *const found = std::lower_bound(begin, end, i + rows.base);
-        if (!inverts || found == end || *found != i + rows.base) others.push_back(int(k));
-        else std::copy_n(&transposed[std::size_t(found - rows.index) * parts], parts, &values[k * parts]);
+    constexpr double a_moment = 1e8, some_seconds = 3e9;            // products
+    const General general(matrix);
+    if (const std::vector<int> all = sort_by_column(places, all_of(places)); work_of_solves(factor, places, all) <= a_moment) {
+        Values values(places.size() * parts(matrix.type));
+        solve_for_places(factor, general, places, all, threads, values);
+        return values;
     }
-    if (!others.empty()) solve_for_places(factor, general, places, std::move(others), threads, values);
+    Values values = invert(factor, general, places, threads);
+    std::vector<double> errors = likely_errors(matrix, places, values, factor.condition() < much ? values : invert_in_other_units(factor, general, places, threads));
+    const auto larger_than = [&](double tolerance) {
+        std::vector<int> numbers = all_of(places);
+        std::erase_if(numbers, [&](int k) { return errors[k] <= tolerance; });
+        return sort_by_column(places, std::move(numbers));
+    };
+    std::vector<int> numbers = larger_than(largest_error);
+    if (work_of_solves(factor, places, numbers) > some_seconds) numbers = are_needed ? larger_than(enough) : std::vector<int>();
+    solve_for_places(factor, general, places, numbers, threads, values);
+    for (const int k : numbers) errors[k] = 0;
+    for (const double e : errors) error = std::max(error, e);
     return values;
 }
 
@@ -176,26 +217,16 @@ Places places_of(const Matrix& matrix)
     return places;
 }
 
-namespace {
-
-/// Calls visit(column, k) for all places, also those in the triangle that is not stored.
-template <class Visit> void for_each_column(const Matrix& matrix, const Places& places, const Visit& visit)
-{
-    for (std::size_t k = 0; k < places.size(); ++k) {
-        visit(places[k].column, k);
-        if (is_symmetric(matrix.type)) visit(places[k].row, k);
-    }
-}
-
-} // namespace
-
 std::vector<double> largest_by_column(const Matrix& matrix, const Places& places, const Values& values)
 {
-    const std::size_t parts = vx::parts(matrix.type);
+    const int parts = vx::parts(matrix.type);
     std::vector<double> largest(matrix.rows.n);
-    for_each_column(matrix, places, [&](int j, std::size_t k) {
-        for (std::size_t part = k * parts; part < (k + 1) * parts; ++part) largest[j] = std::max(largest[j], std::abs(values[part]));
-    });
+    for (std::size_t k = 0; k < places.size(); ++k) {
+        const auto [i, j] = places[k];
+        const double size = parts == 1 ? std::abs(values[k]) : std::hypot(values[2 * k], values[2 * k + 1]);
+        largest[j] = std::max(largest[j], size);
+        if (is_symmetric(matrix.type)) largest[i] = std::max(largest[i], size);
+    }
     return largest;
 }
 
@@ -212,19 +243,34 @@ std::vector<double> least_by_column(const Matrix& matrix)
     return least;
 }
 
-double difference(const Matrix& matrix, const Places& places, const Values& one, const Values& other)
+std::vector<double> likely_errors(const Matrix& matrix, const Places& places, const Values& one, const Values& other)
 {
-    if (one.size() != other.size()) return std::numeric_limits<double>::infinity();
-    const std::size_t parts = vx::parts(matrix.type);
+    constexpr double margin = 100, unknown = std::numeric_limits<double>::infinity();       // both may be wrong in the same direction
+    std::vector<double> result(places.size(), unknown);
+    if (one.size() != other.size()) return result;
+    const bool symmetric = is_symmetric(matrix.type);
+    const int parts = vx::parts(matrix.type);
+    const auto modulus = [&](double real, double imaginary) { return parts == 1 ? std::abs(real) : std::hypot(real, imaginary); };
     const std::vector<double> largest = largest_by_column(matrix, places, one);
-    double result = 0;
-    for_each_column(matrix, places, [&](int j, std::size_t k) {
-        for (std::size_t part = k * parts; part < (k + 1) * parts; ++part) {
-            const double left = std::abs(one[part] - other[part]);
-            if (left != 0) result = std::isfinite(left) ? std::max(result, left / largest[j]) : std::numeric_limits<double>::infinity();
-        }
-    });
+    for (std::size_t k = 0; k < places.size(); ++k) {
+        const auto [i, j] = places[k];
+        const std::size_t real = k * parts, imaginary = real + parts - 1;
+        const double left = modulus(one[real] - other[real], one[imaginary] - other[imaginary]);
+        if (std::isfinite(left)) result[k] = left == 0 ? 0 : margin * left / (symmetric ? std::min(largest[i], largest[j]) : largest[j]);
+    }
     return result;
+}
+
+Values in_units(MatrixType type, const Places& places, Values values, int choice)
+{
+    const auto unit = [&](int i) { return random_number(std::uint64_t(choice) << 32 | std::uint64_t(i), 0.7, 1.4); };
+    for (std::size_t k = 0, parts = vx::parts(type); k < values.size(); ++k) values[k] *= unit(places[k / parts].row) * unit(places[k / parts].column);
+    return values;
+}
+
+Values in_units(const Matrix& matrix, int choice)
+{
+    return in_units(matrix.type, places_of(matrix), {matrix.values, matrix.values + std::size_t(matrix.rows.entries()) * parts(matrix.type)}, choice);
 }
 
 Losses::Losses(const System& system)

@@ -39,8 +39,15 @@ private:
 /// Those that a solve with the factor finds. beside_factor: only where it has no place for an entry of the inverse; the others are 0.
 Values solve_for_places(const Analysis& a, const Factor& factor, const Places& places, bool beside_factor, int threads);
 
-/// The same without pivots. general: the matrix that was factorized. Places where its transpose has no entry take solves, and with by_columns all.
-Values find_places(const OrthogonalFactor& factor, const Matrix& general, const Places& places, bool by_columns, int threads);
+/// Nobody refines an inverse, so it has to prove itself. Larger errors than this, in relation to the largest entry of a column, mean that digits may be lost.
+constexpr double largest_error = 1e-7;
+
+/// But four digits will do where more would take long.
+constexpr double enough = 1e-4;
+
+/// The same without pivots. Takes solves for all columns of small matrices, else for those that may have lost digits or have places where the transposed
+/// matrix has no entry. Where that takes long, it makes sure of four digits alone, if they are needed. error: gets how large errors may be then, if that is more.
+Values find_places(const OrthogonalFactor& factor, const Matrix& matrix, const Places& places, int threads, bool are_needed, double& error);
 
 /// Where a matrix has entries. Those of a general one are followed by the same places in its transpose, where the inverse has its large ones.
 Places places_of(const Matrix& matrix);
@@ -51,8 +58,12 @@ std::vector<double> largest_by_column(const Matrix& matrix, const Places& places
 /// It is at least 1 / Σ|a(j,k)| in column j, as A·A⁻¹ = 1.
 std::vector<double> least_by_column(const Matrix& matrix);
 
-/// The largest difference between two inverses, in relation to the largest entry of each column.
-double difference(const Matrix& matrix, const Places& places, const Values& one, const Values& other);
+/// By place, in relation to the largest entry of its column, as another inverse tells that has other rounding errors.
+std::vector<double> likely_errors(const Matrix& matrix, const Places& places, const Values& one, const Values& other);
+
+/// The values of a matrix in other units, in which all rounding errors are others. Its inverse times the same units is that of the first matrix again.
+Values in_units(const Matrix& matrix, int choice);
+Values in_units(MatrixType type, const Places& places, Values values, int choice);
 
 /// What solves with a factor lose, by random right-hand sides.
 class Losses {

@@ -13,6 +13,8 @@ namespace vx {
 
 namespace {
 
+constexpr int patient = 60;                             // steps of GMRES
+
 /// The best x for a right-hand side.
 struct Answer {
     using Rank = std::pair<Verdict, double>;        // the less, the better
@@ -63,8 +65,9 @@ public:
 private:
     bool is_open() const { return !std::ranges::all_of(answers_, &Answer::is_final); }
     bool gives_way() const;
+    bool needs_patience() const;
     bool work_with(Pivots pivots);
-    void work_with(const System& with, bool is_own, bool improves = true);
+    void work_with(const System& with, bool is_own, int most = most_iterations);
     std::vector<double> solve_anew(const System& with, const std::vector<Answer*>& open);
 
     const System& system_;
@@ -76,8 +79,8 @@ private:
     bool is_singular_ = false, has_reflected_ = false, lacks_memory_ = false;
 };
 
-/// With the factor of the system, or another one, for all that need it. improves: else a trial may accept x as it is.
-void Search::work_with(const System& with, bool is_own, bool improves)
+/// With the factor of the system, or another one, for all that need it. most: steps of GMRES. With 0 a trial may accept x as it is.
+void Search::work_with(const System& with, bool is_own, int most)
 {
     std::vector<Answer*> open;
     for (Answer& answer : answers_)
@@ -93,8 +96,9 @@ void Search::work_with(const System& with, bool is_own, bool improves)
         const double* const start = is_own ? answer.x : &anew[k * length];
         std::vector<double> x(start, start + length);
         Solution solution(equations_, with, proof, answer.b, x.data());
-        if (improves) steps_ += solution.improve();
+        if (most > 0) steps_ += solution.improve(most);
         else solution.prove(0);
+        if (most > most_iterations && !solution.has_regular_matrix(most)) continue;
         answer.take(solution, x, is_own);
         is_singular_ |= solution.is_singular();
     }
@@ -130,16 +134,25 @@ bool Search::gives_way() const
     return system_.factor.summary.perturbed > few_pivots && most_iterations * double(answers_.size()) > steps_worth_pairs(first_);
 }
 
+/// Whether GMRES may find with more steps what takes a factor without pivots much longer.
+bool Search::needs_patience() const
+{
+    const int perturbed = system_.factor.summary.perturbed;
+    return !is_singular_ && perturbed > most_iterations && perturbed < patient;
+}
+
 Verdict Search::run(RefineResult& result)
 {
-    constexpr Pivots usual[] = {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::reflections, Pivots::large_entries};
-    constexpr Pivots for_singular[] = {Pivots::reflections, Pivots::large_entries, Pivots::earlier, Pivots::pairs, Pivots::rows};
+    constexpr Pivots usual[] = {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::triangle, Pivots::reflections, Pivots::large_entries};
+    constexpr Pivots for_singular[] = {Pivots::reflections, Pivots::large_entries, Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::triangle};
     const bool gives_way = this->gives_way();
-    work_with(system_, true, !gives_way);
+    work_with(system_, true, gives_way ? 0 : most_iterations);
     const bool has_tried = gives_way && is_open() && (work_with(Pivots::earlier) || work_with(Pivots::pairs));
     if (gives_way && !has_tried && is_open()) work_with(system_, true);
-    for (const Pivots pivots : is_singular_ ? for_singular : usual)
+    for (const Pivots pivots : is_singular_ ? for_singular : usual) {
+        if (pivots == Pivots::reflections && is_open() && needs_patience()) work_with(system_, true, patient);
         if (is_open()) work_with(pivots);
+    }
     result.steps += steps_;
     const Verdict worst = std::ranges::max(answers_, {}, &Answer::rank).rank.first;
     result.lacks_memory |= worst >= Verdict::wrong && lacks_memory_;

@@ -107,12 +107,18 @@ std::shared_ptr<OtherFactor> reflect_large_entries(const FirstFactor& first)
 std::shared_ptr<OtherFactor> repeat(const FirstFactor& first)
 {
     const std::shared_ptr<const Analysis> earlier = helped_before(first, false);
-    if (!earlier) return nullptr;
+    if (!earlier || (is_symmetric(earlier->plan.type) && !is_symmetric(first.matrix.type))) return nullptr;
     std::optional<General> general;
     if (is_general(earlier->plan.type)) general.emplace(first.matrix);
     const Matrix& matrix = general ? *general : first.matrix;
     const auto scaling = earlier->scaling ? adapt(earlier->scaling, matrix, earlier->plan) : scaling_by_sizes(fitted_to(matrix));
     return factorize(first, matrix, earlier, scaling);
+}
+
+std::shared_ptr<OtherFactor> match_triangle(const FirstFactor& first)
+{
+    const Triangle triangle(first.matrix);
+    return triangle.is_there() ? factorize_anew(first, triangle) : nullptr;
 }
 
 std::shared_ptr<OtherFactor> make(const FirstFactor& first, Pivots pivots)
@@ -121,6 +127,7 @@ std::shared_ptr<OtherFactor> make(const FirstFactor& first, Pivots pivots)
     case Pivots::earlier: return repeat(first);
     case Pivots::pairs: return match_pairs(first);
     case Pivots::rows: return match_rows(first);
+    case Pivots::triangle: return match_triangle(first);
     case Pivots::reflections: return reflect_columns(first);
     case Pivots::large_entries: return reflect_large_entries(first);
     }

@@ -10,6 +10,7 @@ enum class Pivots {
     earlier,        // like the one that helped with earlier values
     pairs,          // a symmetric matrix, matched and scaled
     rows,           // a general matrix, matched and scaled
+    triangle,       // like pairs, where a general matrix turns out to be symmetric: for solves
     reflections,    // without pivots: no regular matrix defeats them
     large_entries,  // the same without the small entries that alone keep a matrix regular: for solves
 };

@@ -124,7 +124,7 @@ int Solution::iterate(int most)
     constexpr double digit = 0.1;
     constexpr int usual = 2;
     const int enough = with_.factor.summary.perturbed + usual;
-    int steps = 0, patience = enough <= most_iterations ? enough : usual;
+    int steps = 0, patience = enough <= most ? enough : usual;
     for (double before = std::numeric_limits<double>::infinity(); steps < most && distance_ > 1 && distance_ < digit * before && !is_singular();) {
         before = distance_;
         correct(1, [&](double* change) { steps += iterate_once({most - steps, std::exchange(patience, usual)}, change); });
@@ -193,18 +193,18 @@ void Solution::prove(int most)
     if (needs_trial(best_.quality, proof_)) look_for_known(most);
 }
 
-bool Solution::has_regular_matrix()
+bool Solution::has_regular_matrix(int most)
 {
-    look_for_known();
+    look_for_known(most);
     return is_regular(proof_);
 }
 
-int Solution::improve()
+int Solution::improve(int most)
 {
     if (with_.analysis.plan.unrefined && !with_.orthogonal) return 0;
     int steps = refine();
     prove();
-    steps += iterate();
+    steps += iterate(most);
     prove();
     steps += shorten();
     const bool may_contradict = !with_.orthogonal && !with_.factor.others->helped_before && verdict() == Verdict::wrong;

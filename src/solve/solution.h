@@ -23,12 +23,12 @@ public:
     /// x stays where it is. known: null, or the solution that is to be found.
     Solution(Equations& equations, const System& with, const Proof& proof, const double* b, double* x, const double* known = nullptr);
 
-    /// Until x is accepted, or nothing helps. Returns the steps.
-    int improve();
+    /// Until x is accepted, or nothing helps. most: steps of GMRES. Returns all steps.
+    int improve(int most = most_iterations);
     /// A trial, if it may change the verdict. most: steps of GMRES for that.
     void prove(int most = most_iterations);
     /// Whether a trial shows that no null vector matters to x.
-    bool has_regular_matrix();
+    bool has_regular_matrix(int most = most_iterations);
 
     Verdict verdict() const { return is_contradiction_ ? Verdict::contradiction : judge(best_.quality, proof_); }
     const Quality& quality() const { return best_.quality; }
@@ -46,10 +46,10 @@ private:
     int correct(int most, const Solve& solve);
     int refine();
     int iterate_once(Patience patience, double* change);
-    int iterate(int most = most_iterations);
+    int iterate(int most);
     int shorten();
     void look_for_null_vector();
-    void look_for_known(int most = most_iterations);
+    void look_for_known(int most);
 
     Equations& equations_;
     const System with_;

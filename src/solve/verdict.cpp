@@ -21,8 +21,7 @@ double left_of_b(const Fit& fit)
 /// Condition 2.
 bool has_digits(const Quality& x, const Proof& proof)
 {
-    const double left = proof.is_regular ? std::min(left_of_b(x.given), left_of_b(x.fitted)) : left_of_b(x);
-    return left <= 1 || is_regular(proof);
+    return proof.is_regular || left_of_b(x) <= 1 || is_regular(proof);
 }
 
 /// x meets b as a whole to eight digits, and to four whatever the units are, rounding errors included.

@@ -37,7 +37,7 @@ struct Proof {
     double rounding = 1e-13;        // and for condition 3
     double all_digits = 1e-14;      // above that a nearly singular matrix is worth another step: x gets digits that its equations hardly show
     bool is_doubtful = false;       // pivots were replaced: the matrix may be nearly singular
-    bool is_regular = false;        // pivots are too much alike for that. Then x is as long as it has to be, and any units will do for condition 2
+    bool is_regular = false;        // pivots are too much alike for that. Then x is as long as it has to be, whatever condition 2 says
 
     bool is_tried = false;          // there was a trial:
     double fit = 0;                 // then an x that fits so well will do, too
