@@ -49,7 +49,8 @@ Proof proof_for(const System& with)
     if (factor.options.single_precision) proof.equations = 1e-3, proof.rounding = proof.all_digits = 1e-6;
     if (proof.is_doubtful) proof.rounding = with.options.thorough ? 0x1p-56 : next_to_nothing;
     const double alike = factor.options.single_precision ? 1e-4 : 1e-8;
-    proof.is_regular = !has_matching(factor.type) || (!proof.is_doubtful && summary.least_pivot > alike * summary.largest_pivot);      // others have no factor then
+    const bool is_refused = is_positive(factor.type) || (!has_matching(factor.type) && with.analysis.plan.schur == 0);       // singular ones have no factor then
+    proof.is_regular = is_refused || (!proof.is_doubtful && summary.least_pivot > alike * summary.largest_pivot);
     return proof;
 }
 
