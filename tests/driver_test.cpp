@@ -48,9 +48,11 @@ TEST(Driver, ADiagonalMatrixNeedsNoHandle)
     Solver s(11);
     Problem p = from_entries(11, 3, {{0, 0, 2}, {1, 1, -4}, {2, 2, 0.5}});
     Vector b{2, 4, 1}, x;
+    s.iparm(14) = 2;                // of another matrix
     ASSERT_EQ(s.call(13, p, b, x), 0);
     EXPECT_EQ(x, (Vector{1, -1, 2}));
     EXPECT_EQ(s.pt[0], nullptr);
+    EXPECT_EQ(s.iparm(14), 0);
     EXPECT_EQ(s.iparm(18), 3);
     EXPECT_EQ(s.iparm(12), -1);
 
@@ -311,6 +313,13 @@ TEST(Driver, SolutionsAreThoseOfTheLastMatrix)
                 ASSERT_EQ(s.call(phase, matrices[matrix], b, x), 0) << "phase " << phase;
             }
             EXPECT_LT(residual(matrices[1], x, b), 1e-14);
+
+            s.iparm(32) = 1;                                            // right-hand sides can't be solved for, but the matrix counts
+            Vector nothing(b.size(), std::nan(""));
+            EXPECT_EQ(s.call(23, matrices[0], nothing, x), -4);
+            s.iparm(32) = 0;
+            ASSERT_EQ(s.call(33, matrices[0], b, x), 0);
+            EXPECT_LT(residual(matrices[0], x, b), 1e-14);
         }
 }
 

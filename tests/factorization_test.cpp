@@ -585,6 +585,13 @@ TEST(Factorization, RecomputesWhatChanged)
             fresh.iparm(41) = 1;
             ASSERT_EQ(fresh.call(12, changed), 0);
             EXPECT_NEAR(fresh.dparm(33), std::log(6 * n - 1), 1e-9);
+
+            // Nor does phase 33 take words behind ja for marks.
+            ASSERT_EQ(fresh.call(0, changed), 0);
+            changed.ja.back() = 1;
+            std::vector<double> b(n * p.parts()), x;
+            ASSERT_EQ(fresh.call(33, changed, b, x), 0);
+            EXPECT_EQ(changed.ja.back(), 1);
         }
 }
 

@@ -5,9 +5,9 @@
 #include <cstdlib>
 #include <string>
 
-#include "support/answers.h"
 #include "support/hostile.h"
 #include "support/iterations.h"
+#include "support/sequences.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t size)
 {
@@ -18,7 +18,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t siz
         return 0;
     }
     int solved = 0;
-    const std::string wrong = kind == 2 ? vx::test::find_wrong_answer(bytes + 1, size - 1) : vx::test::find_wrong_iteration(bytes + 1, size - 1, solved);
+    const std::string wrong = kind == 2 ? vx::test::find_wrong_sequence(bytes + 1, size - 1, bytes[0] < 64 ? 3 : 1) : vx::test::find_wrong_iteration(bytes + 1, size - 1, solved);
     if (wrong.empty()) return 0;
     std::fprintf(stderr, "wrong answer: %s\n", wrong.c_str());
     std::abort();

@@ -15,6 +15,7 @@
 #include <sys/resource.h>
 
 #include "support/folder.h"
+#include "support/known.h"
 #include "support/near.h"
 #include "support/solver.h"
 #include "vextral.h"
@@ -521,6 +522,24 @@ TEST_F(Inverse, KeepsItsDigitsWherePivotsGrow)
     }
 }
 
+TEST_F(Inverse, KeepsItsDigitsInAnyUnits)
+{
+    const int types[] = {1, -2, 3, 6, 11, 13};
+    int in_doubt = 0;
+    for (unsigned seed = 1; seed <= 4000; ++seed) {
+        const Places places(types[seed % 6], 3 + seed % 11, seed);
+        Problem p = places.fill(seed);
+        const Known known(p);
+        if (!(known.condition() < 1e8)) continue;
+        Solver solver(p.type);
+        ASSERT_EQ(solver.call(12, p), 0) << seed;
+        ASSERT_EQ(solver.call(-22, p), 0) << seed;
+        if (solver.iparm(14) > 0) ++in_doubt;
+        else EXPECT_LT(known.inverse_error(p), 1e-7) << seed;
+    }
+    EXPECT_LT(in_doubt, 20);
+}
+
 /// Small pivots make numbers grow, which does no harm here.
 TEST_F(Inverse, OfFlowsIsQuick)
 {
@@ -758,6 +777,21 @@ TEST(SchurComplement, KeepsItsDigitsAfterSmallPivots)
     double s[3];
     vextral_get_schur(solver.pt.data(), &solver.maxfct, &solver.mnum, &p.type, s, is, js);
     EXPECT_NEAR(s[0], 0, 1e-6);
+}
+
+/// The first pivot is small beside its neighbour, and the last column large beside the first one.
+TEST(SchurComplement, KeepsDigitsOfSmallColumns)
+{
+    constexpr double c = -9.63066e7, d = -1.1, e = 0.870323;
+    Problem p = from_entries(-2, 5, {{0, 1, c}, {0, 2, e}, {0, 3, 1.6119e7}, {1, 1, d}, {1, 2, 1}, {3, 3, -1.6e-9}, {3, 4, -1}, {4, 4, -5.3e9}});
+    Solver solver(-2);
+    solver.iparm(38) = 3;
+    ASSERT_EQ(solver.call(12, p), 0);
+    Values s(solver.iparm(39));
+    Indices is(4), js(s.size());
+    vextral_get_schur(solver.pt.data(), &solver.maxfct, &solver.mnum, &p.type, s.data(), is.data(), js.data());
+    const double expected = (d * e / c - 2) * e / c;
+    EXPECT_NEAR(s[0] / expected, 1, 1e-12);
 }
 
 /// Structurally symmetric matrices without diagonal. With A₁₁·y = -A₁₂·x, the last equations of A·(y, x) are S·x.

@@ -302,6 +302,14 @@ TEST(IterativeMode, TakesOverFromTheDirectSolver)
             EXPECT_LT(residual(p, x, b), 1e-6);
         }
     }
+
+    Problem single = from_entries(11, 1, {{0, 0, 4}});              // takes the place of the grid
+    std::vector<double> b{2}, x;
+    for (const int phase : {13, 33}) {
+        s.iparm(32) = phase == 33;
+        ASSERT_EQ(s.call(phase, single, b, x), 0);
+        EXPECT_NEAR(x[0], 0.5, 1e-6);
+    }
 }
 
 TEST(IterativeMode, RefusesWhatItCannotSolve)

@@ -18,16 +18,16 @@ int setting(const char* name, int usual)
 }
 
 /// For longer searches: FIRST=10001 COUNT=1000000 THREADS=3 SECONDS=3600 build/release/tests/sequences_test
-TEST(Sequences, DISABLED_HaveRightAnswers)
+TEST(Sequences, HaveRightAnswers)
 {
     const Folder folder;                                    // some leave files
-    const int first = setting("FIRST", 1), count = setting("COUNT", 3000), threads = setting("THREADS", 1);
+    const int first = setting("FIRST", 1), count = setting("COUNT", 10000), threads = setting("THREADS", 0);
     const std::time_t end = std::time(nullptr) + setting("SECONDS", 600);
     for (int seed = first; seed < first + count && std::time(nullptr) < end; ++seed) {
         std::mt19937 random(seed);
         std::vector<std::uint8_t> script(400);
         for (auto& byte : script) byte = std::uint8_t(random());
-        EXPECT_EQ(find_wrong_sequence(script.data(), script.size(), threads), "") << "seed " << seed;
+        EXPECT_EQ(find_wrong_sequence(script.data(), script.size(), threads > 0 ? threads : seed % 16 ? 1 : 3, first > 1), "") << "seed " << seed;
     }
 }
 

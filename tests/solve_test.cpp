@@ -6,6 +6,7 @@
 #include <limits>
 #include <numeric>
 
+#include "support/known.h"
 #include "support/near.h"
 #include "support/solver.h"
 
@@ -404,6 +405,73 @@ TEST(Solve, BesideSchurComplementSmallEquationsCount)
     Vector b{50 - large, 50 - large + 2 * tiny, -3 * tiny, 5}, x;
     ASSERT_EQ(solver.call(33, p, b, x), 0);
     expect_near(x, {1, 1, -2, 5}, 1e-9);
+}
+
+TEST(Solve, BesideSchurComplementColumnsComeInAnyOrder)
+{
+    Problem p;
+    p.type = 11;
+    for (const std::array<double, 4>& row : {std::array{0., 3., 1e-7, 1.}, {2., 1., 4., 1.}, {5., 1., 1e-7, 1.}, {1., 1., 1., 1.}}) {
+        for (int j = 4; j-- > 0;) p.add(j, row[j]);
+        p.end_row();
+    }
+    Solver solver(11);
+    solver.iparm(38) = 1;
+    Vector b{1, 2, 3, 4}, x;
+    ASSERT_EQ(solver.call(13, p, b, x), 0);
+    EXPECT_LT(backward_error(leading_block(p, 3), {x[0], x[1], x[2]}, {1, 2, 3}), 1e-14);
+}
+
+/// In the units of the Schur equations the first pivot isn't small.
+TEST(Solve, BesideSchurComplementTinyPivotsCount)
+{
+    Problem p = from_entries(-2, 4, {{0, 0, -6.2e-12}, {0, 1, -1}, {0, 3, -0.4}, {1, 1, -0.75}, {1, 2, -2e11}, {2, 2, 0.004}, {3, 3, -0.0006}});
+    Solver solver(-2);
+    solver.iparm(38) = 2;
+    Vector b{0.3, 0.7, 1, 1}, x;
+    ASSERT_EQ(solver.call(13, p, b, x), 0);
+    EXPECT_LT(backward_error(dense(-2, 2, {-6.2e-12, -1, -1, -0.75}), {x[0], x[1]}, {b[0], b[1]}), 1e-14);
+}
+
+/// The first of them meets few of these equations, or none.
+TEST(Solve, TriesOtherFactorsUntilEachEquationHolds)
+{
+    const struct { int type, n; unsigned seed; } cases[] = {{-2, 21, 129819}, {-2, 19, 18617}, {-4, 31, 7109}, {6, 31, 7109}};
+    for (const auto& [type, n, seed] : cases) {
+        SCOPED_TRACE(seed);
+        Problem p = Places(type, n, seed).fill(seed);
+        Solver solver(type);
+        Vector b = p.times(random_vector(std::size_t(n) * p.parts())), x;
+        ASSERT_EQ(solver.call(13, p, b, x), 0);
+        EXPECT_GT(solver.iparm(14), 0);
+        EXPECT_LT(backward_error(p, x, b), 1e-10);
+    }
+}
+
+/// Singular systems that have a solution. A very long x only seems to be one, since rounding errors of its terms are larger than b.
+TEST(Solve, LongVectorsDontMeetRightSidesByChance)
+{
+    for (const auto& [n, seed] : {std::pair(29, 6807), {26, 12954}, {17, 45075}}) {
+        SCOPED_TRACE(seed);
+        Problem p = Places(11, n, seed).fill(seed);
+        Solver solver(11);
+        Vector b = p.times(random_vector(n)), x;
+        ASSERT_EQ(solver.call(13, p, b, x), 0);
+        EXPECT_LT(Known(p).residual(x.data(), b.data()), 1e-8);
+    }
+}
+
+/// Rounding errors are all that is left of a pivot.
+TEST(Solve, BesideSchurComplementSingularEquationsAreRefused)
+{
+    for (const int type : {1, 11}) {
+        Problem p = dense(type, 3, {0.1, 0.3, 1, 0.3, 0.9, 1, 1, 1, 1});
+        Solver solver(type);
+        solver.iparm(38) = 1;
+        solver.iparm(10) = 0;
+        Vector b{1, 1, 1}, x;
+        EXPECT_EQ(solver.call(13, p, b, x), -4) << type;
+    }
 }
 
 TEST(Solve, SinglePrecisionLeavesRightSidesOfSchurEquations)

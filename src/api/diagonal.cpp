@@ -63,7 +63,8 @@ int solve_without_factor(const Request& r)
     check_parameters(r);
     if (r.phase != 11) check_array(r.a, "a");
     check_vectors(r);
-    if (r.phase != 33) release_factor(r.pt, r.number);
+    if (r.analyses()) release(r.pt);
+    else if (r.phase != 33) release_factor(r.pt, r.number);
     const bool transposed = r.iparm(Parameter::transposed) > 0;
     if (!transposed) r.iparm(Parameter::transposed) = -1;
     Outputs outputs;
@@ -77,6 +78,7 @@ int solve_without_factor(const Request& r)
     }
     const RealDiagonal matrix(r.matrix());
     const DiagonalCheck check = check_diagonal(matrix);
+    outputs.perturbed = 0;
     if (!is_complex(MatrixType(r.type))) {
         outputs.positive = check.positive;
         outputs.negative = check.negative;

@@ -72,6 +72,7 @@ private:
     Request r_;
     std::optional<RealDiagonal> matrix_;        // once somebody asked for it
     const bool reports_ = r_.messages != 0;
+    const bool solves_alone_ = r_.phase == 33;
     Handle* handle_;
     Slot* slot_ = nullptr;
     std::shared_ptr<const Analysis> analysis_;  // these two are what this call works with, whatever others do to the handle
@@ -88,17 +89,16 @@ void Call::run()
     if (r_.phase == 0) return release_factor();
     if (r_.phase == -1 || r_.analyses()) release_all();
     if (r_.phase == -1) return;
-    const bool solves_alone = r_.phase == 33;
     std::unique_lock<std::mutex> lock;
     if (handle_) lock = std::unique_lock<std::mutex>(handle_->mutex);
-    if (solves_alone && handle_ && !handle_->has_factor(r_.number)) {
+    if (solves_alone_ && handle_ && !handle_->has_factor(r_.number)) {
         if (!r_.a || !r_.ia || !r_.ja) throw Failure(ErrorClass::input, ErrorNumber::no_factor, "nothing to solve with: factorize first");
         r_.phase = 23;
     }
     check_input(r_, handle_);
     settle_parameters();
     if (r_.analyses()) analyse();
-    if (!solves_alone) ++r_.pt[0];
+    if (!solves_alone_) ++r_.pt[0];
     if (r_.phase == 11) return return_memory();
 
     slot_ = &handle_->slots[r_.number];
@@ -107,13 +107,13 @@ void Call::run()
     const bool iterates = r_.solves() && mode.wanted && gives_solutions(*analysis_, solve_options(r_, analysis_->plan));
     const bool wants_own = slot_->is_older && iterates && r_.iparm(Parameter::determinant) == 1;
     const bool keeps_factor = handle_->has_factor(r_.number) && (r_.phase == 33 ? !wants_own : mode.keeps_factor(r_, *analysis_, *slot_));
-    slot_->is_older |= keeps_factor && !solves_alone;
+    slot_->is_older |= keeps_factor && !solves_alone_;
     const bool may_factorize = keeps_factor && slot_->is_older;         // once iterations take longer
     if (!keeps_factor) factorize();
     else if (r_.iparm(Parameter::determinant) == 1 && !slot_->determinant) check_determinant();
     factor_ = slot_->factor;
     return_numbers();
-    if (solves_alone) count_solve();
+    if (solves_alone_) count_solve();
     if (lock) lock.unlock();
     if (iterates) solve_with_old_factor(mode, may_factorize);
     else if (r_.solves()) solve();
@@ -191,11 +191,13 @@ bool Call::factorize_as_analysed()
     const auto scaling = this->scaling();
     const double prepared = wall_seconds();
     times_.preparation = prepared - start;
+    const bool is_late = solves_alone_ || r_.was_diagonal;              // then nothing is left of an earlier factor, and callers may pass no marks
+    const bool has_marks = r_.iparm(Parameter::marked_changes) > 0 && !is_late;
     const Job job{.analysis = analysis,
                   .matrix = matrix(),
                   .options = options,
                   .scaling = scaling,
-                  .marks = r_.iparm(Parameter::marked_changes) > 0 ? r_.ja + analysis.entries : nullptr,
+                  .marks = has_marks ? r_.ja + analysis.entries : nullptr,
                   .threads = r_.iparm(Parameter::threads)};
     const bool alone = handle_->slots.size() == 1;      // so nothing but this factor depends on the analysis
     const FactorUse use{.may_analyse = alone, .is_refined = handle_->refines.value_or(r_.solves() && may_refine())};

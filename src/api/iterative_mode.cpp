@@ -66,7 +66,7 @@ zema_pars rules_of(const Request& r)
     return rules;
 }
 
-/// Refuses what takes a whole factor, rather than do something else, and right-hand sides that no step brings nearer.
+/// Refuses what takes a whole factor, rather than do something else.
 void check_wishes(const Request& r)
 {
     const bool own = r.iparm(Parameter::own_values) == 1;
@@ -78,8 +78,6 @@ void check_wishes(const Request& r)
     };
     for (const auto& [wanted, what] : refused)
         if (wanted) throw Failure(ErrorClass::input, 0, std::string("the iterative solver does not have ") + what);
-    const std::string fault = r.solves() ? fault_of_right_sides(r) : "";
-    if (!fault.empty()) throw Failure(ErrorClass::numerical, ErrorNumber::right_sides, fault);
 }
 
 } // namespace
@@ -94,6 +92,8 @@ int solve_iteratively(const Request& r)
     }
     if (r.phase != 33) release_factor(r.pt, r.number);      // else the direct solver would go on with an earlier matrix
     if (releases) return 0;
+    const std::string fault = r.solves() ? fault_of_right_sides(r) : "";            // which no step brings nearer
+    if (!fault.empty()) throw Failure(ErrorClass::numerical, ErrorNumber::right_sides, fault);
     const log::Level level(r.messages > 0 ? 2 : 0);
 
     // Copies of a handle share the solver until one of them prepares it anew.

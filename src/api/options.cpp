@@ -79,7 +79,7 @@ constexpr IntegerRow integers[] = {
      "1: the determinant is returned in dparm(32) and dparm(33); beside a Schur complement that of the equations before it. The iterative solver "
      "always returns that of its factor, which may be incomplete; NaN: it has none"},
     {P::exact, analysis, 0, {},
-     "1: no refinement. Results have the same bits for every number of threads in any case, but with ordering 1, `iparm(32)` or a positive `iparm(4)`"},
+     "1: no refinement. Results have the same bits for every number of threads in any case, but with ordering 1, `iparm(32)`, marks for `iparm(41)` or a positive `iparm(4)`"},
     {P::keep_factor, every_call, 0, {},
      "phase -22: 0 for the inverse in place of the factor, 1 with the factor kept, 2 with the factor kept in files, vextral_inverse*.dat in the "
      "working directory, which stay. Other values return nothing"},
@@ -89,7 +89,7 @@ constexpr IntegerRow integers[] = {
     {P::pivot_order, factorization, 0, {},
      "positive: the order of elimination is returned in perm; 1 with the interchanges of pivots (type -2)"},
     {P::marked_changes, factorization, 0, {},
-     "positive: as many words as there are entries follow in ja; 1 marks the entries that changed, the rest of the "
+     "positive: as many words as there are entries follow in ja, but for phase 33; 1 marks the entries that changed, the rest of the "
      "factor is kept. Without effect for types 2 and 4, and for -2, -4 and 6 when the analysis was made for several threads"},
     {P::method, iterative_mode, 0, {}, "method: 0 SQMR, 1 BiCGStab, 2 GMRES"},
     {P::expected_negative, iterative_mode, 0, {},

@@ -251,12 +251,29 @@ struct Search {
     int threads;
     InversionTimes times = {};
 
+    /// For each column.
+    bool solves_take_long() const
+    {
+        constexpr double a_moment = 1e8;                // products
+        const int parts = vx::parts(matrix.type);
+        return double(parts * parts) * analysis.n * double(analysis.lower_values() + analysis.upper_values()) > a_moment;
+    }
+
+    /// Whether an inversion keeps the digits of small columns, too, in any units.
+    bool is_harmless(const Losses& losses, const Analysis& a, std::shared_ptr<Factor>& factor)
+    {
+        if (losses.of_inversion(least_by_column(matrix)) <= largest_error) return true;
+        const Values inverse = take_entries(a, factor, places, Keep::copy, threads, times);
+        return losses.of_inversion(largest_by_column(matrix, places, inverse)) <= largest_error;
+    }
+
     /// Inversions lose what solves do, unless numbers grow. Then two of them are compared.
     Found from(const Analysis& a, std::shared_ptr<Factor>& factor, Keep keep)
     {
         constexpr double much = 500;                    // an inversion may square that, which leaves ten digits
         if (factor->summary.perturbed > 0) return {};
         const Losses losses({matrix, a, *factor, {.threads = threads}});
+        if (!solves_take_long() && !is_harmless(losses, a, factor)) return {};          // other factors take no time
         const bool grows = !(losses.growth <= much);
         if (!grows && losses.change <= largest_error) return {take_entries(a, factor, places, keep, threads, times), losses.change, factor.get()};
         Found found{in_other_units(a, *factor, 0)};     // the factor stays as it is as long as others may do better

@@ -45,12 +45,18 @@ constexpr double largest_error = 1e-7;
 /// But four digits will do where more would take long.
 constexpr double enough = 1e-4;
 
-/// The same without pivots. Takes solves for columns that may have lost digits, and for those with places where the transposed matrix has no entry. Where
-/// that takes long, it makes sure of four digits alone, if they are needed. error: gets how large errors may be then, if that is more.
+/// The same without pivots. Takes solves for all columns of small matrices, else for those that may have lost digits or have places where the transposed
+/// matrix has no entry. Where that takes long, it makes sure of four digits alone, if they are needed. error: gets how large errors may be then, if that is more.
 Values find_places(const OrthogonalFactor& factor, const Matrix& matrix, const Places& places, int threads, bool are_needed, double& error);
 
 /// Where a matrix has entries. Those of a general one are followed by the same places in its transpose, where the inverse has its large ones.
 Places places_of(const Matrix& matrix);
+
+/// The largest entry of each column of an inverse.
+std::vector<double> largest_by_column(const Matrix& matrix, const Places& places, const Values& inverse);
+
+/// It is at least 1 / Σ|a(j,k)| in column j, as A·A⁻¹ = 1.
+std::vector<double> least_by_column(const Matrix& matrix);
 
 /// By place, in relation to the largest entry of its column, as another inverse tells that has other rounding errors.
 std::vector<double> likely_errors(const Matrix& matrix, const Places& places, const Values& one, const Values& other);
@@ -60,11 +66,18 @@ Values in_units(const Matrix& matrix, int choice);
 Values in_units(MatrixType type, const Places& places, Values values, int choice);
 
 /// What solves with a factor lose, by random right-hand sides.
-struct Losses {
+class Losses {
+public:
     explicit Losses(const System& system);
+
+    /// What an inversion may add to an entry at most, in relation to the largest one of its column.
+    double of_inversion(const std::vector<double>& largest_by_column) const;
 
     double growth = 1;              // the largest residual of an equation, in roundings of its terms
     double change = 0;              // what a second solve adds to an unknown, in proportion
+
+private:
+    std::vector<double> by_column_;
 };
 
 } // namespace vx

@@ -35,11 +35,13 @@ public:
     /// rest of that matrix.
     bool has_determinant() { return change() <= (single_ ? 1e-2 : 1e-5); }
 
-    /// Whether the last equations of A·(y, x) = (0, S·x) hold, too.
+    /// Whether the last equations of A·(y, x) = (0, S·x) hold, too. A column that is large in A or in S hides errors of others, so x has units of both.
     bool has_schur()
     {
-        std::ranges::copy(schur_column_sizes(a_, factor_), &sizes_.column[leading_]);       // else a large one hides errors of others
-        return schur_misfit() <= (single_ ? 1e-4 : 1e-11);
+        const double most = single_ ? 1e-4 : 1e-11;
+        if (schur_misfit() > most) return false;
+        std::ranges::copy(schur_column_sizes(a_, factor_), &sizes_.column[leading_]);
+        return schur_misfit() <= most;
     }
 
 private:

@@ -56,7 +56,7 @@ bool is_checked(const Analysis& analysis, const Factor& factor, const SolveOptio
 void prepare_checks(const Matrix& matrix, const Analysis& analysis, Factor& factor, int threads)
 {
     const bool has_parts = analysis.plan.schur > 0 || analysis.plan.partial_solve > 0;
-    factor.refines_parts = has_parts && (factor.schur_from || !is_stable(matrix, analysis, factor));
+    factor.refines_parts = has_parts && (factor.schur_from || has_uneven_pivots(factor) || !is_stable(matrix, analysis, factor));
     factor.copy = allocating(Area::factor, [&] { return std::make_shared<const MatrixCopy>(matrix, threads); });
 }
 

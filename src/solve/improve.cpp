@@ -36,15 +36,15 @@ struct Answer {
 
     void take(Solution& solution, const std::vector<double>& other, bool is_own)
     {
-        constexpr double digit = 0.1, twelve_digits = 1e-12;
+        constexpr double digit = 0.1;
         const Quality& now = solution.quality();
         const Rank found = rank_of(solution);
         const bool gains = found < Rank{rank.first, digit * rank.second};
-        const bool is_as_good = !is_own && !gains && rank.first < Verdict::wrong && (now.backward <= twelve_digits || solution.verdict() >= Verdict::wrong);         // it can't be had much better
+        stands_out = rank < Rank{found.first, digit * found.second};
+        const bool was_enough = !is_own && !gains && !stands_out && solution.verdict() <= Verdict::digits_missing;      // it can't be had much better
         const bool is_only_long = !is_own && found.first == Verdict::digits_missing && distance(now, solution.proof()) <= 1;
         const bool drifts = vx::drifts(quality, now.fitted.terms, now) && !solution.has_regular_matrix();
-        is_final = drifts ? solution.is_singular() : solution.is_final() || is_as_good || is_only_long;
-        stands_out = rank < Rank{found.first, digit * found.second};
+        is_final = drifts ? solution.is_singular() : solution.is_final() || was_enough || is_only_long;
         if (drifts || !(found < rank)) return;
         std::ranges::copy(other, x);
         rank = found;

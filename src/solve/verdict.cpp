@@ -24,12 +24,11 @@ bool has_digits(const Quality& x, const Proof& proof)
     return proof.is_regular || left_of_b(x) <= 1 || is_regular(proof);
 }
 
-/// x meets b as a whole to eight digits, and to four whatever the units are.
+/// x meets b as a whole to eight digits, and to four whatever the units are, rounding errors included.
 bool meets_b(const Quality& x)
 {
     constexpr double eight_digits = 1e-8;
-    if (!std::isfinite(x.backward) || !(x.given.residual <= eight_digits * x.given.right_side)) return false;
-    return x.fitted.residual <= four_digits * x.fitted.right_side;
+    return x.given.residual <= eight_digits * x.given.right_side && vx::left_of_b(x) <= 1;
 }
 
 } // namespace
@@ -50,7 +49,8 @@ Proof proof_for(const System& with)
     if (factor.options.single_precision) proof.equations = 1e-3, proof.rounding = proof.all_digits = 1e-6;
     if (proof.is_doubtful) proof.rounding = with.options.thorough ? 0x1p-56 : next_to_nothing;
     const double alike = factor.options.single_precision ? 1e-4 : 1e-8;
-    proof.is_regular = !has_matching(factor.type) || (!proof.is_doubtful && summary.least_pivot > alike * summary.largest_pivot);      // others have no factor then
+    const bool is_refused = is_positive(factor.type) || (!has_matching(factor.type) && with.analysis.plan.schur == 0);       // singular ones have no factor then
+    proof.is_regular = is_refused || (!proof.is_doubtful && summary.least_pivot > alike * summary.largest_pivot);
     return proof;
 }
 

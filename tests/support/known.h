@@ -1,6 +1,6 @@
 #pragma once
 
-#include <random>
+#include <optional>
 
 #include "support/problem.h"
 
@@ -15,12 +15,16 @@ public:
     explicit Known(Problem given);
 
     /// How much relative errors of the entries can change solutions in those units. No number if the matrix is singular.
-    double condition() const { return condition_; }
-    Number inverse(int i, int j) const { return inverse_[at(i, j)] * column_[i] * row_[j]; }
+    double condition() const { return answers().condition; }
+    Number inverse(int i, int j) const { return answers().inverse[at(i, j)] * answers().column[i] * answers().row[j]; }
+    /// The largest error of entries of the inverse, in relation to the largest one of their column.
+    double inverse_error(const Problem& found) const;
     /// Logarithm of the modulus and phase of the determinant.
-    Number determinant() const { return determinant_; }
+    Number determinant() const { return answers().determinant; }
+    /// The smallest of entries that outweigh all others of their row and column together, one in each; 0: there are none.
+    double dominance(bool on_diagonal) const;
     /// Whether no pivot can be small beside what stands next to it.
-    bool takes_any_order() const;
+    bool takes_any_order() const { return matrix.is_positive() || dominance(true) > 0; }
     /// Of a real symmetric matrix.
     int positive_eigenvalues() const;
     /// The Schur complement of the other equations of `whole`, which begins with this matrix, row by row; `terms` bounds what each entry adds up.
@@ -30,21 +34,35 @@ public:
     /// The largest |x(i) - exact(i)| of the marked entries in relation to all of the exact solution.
     double error(const double* x, const Numbers& exact, bool transposed, const std::vector<char>& marked) const;
 
-    /// How well x fulfils op(A)·x = b: the largest |r| / (|op(A)|·|x| + |b|) of an equation, and ‖r‖ / ‖b‖.
-    struct Fit { double equation, whole; };
-    Fit fit(const double* x, const double* b, bool transposed) const;
+    /// ‖b - op(A)·x‖ / ‖b‖.
+    double residual(const double* x, const double* b, bool transposed = false) const;
 
     const Problem matrix;
 
 private:
     std::size_t at(int i, int j) const { return std::size_t(i) * matrix.n + j; }
-    void make_comparable();
-    void invert();
+    Numbers column_of_inverse(int j, long double& largest) const;
 
-    Numbers whole_, scaled_, inverse_;
-    std::vector<long double> row_, column_;         // what they were multiplied by
-    Number determinant_;
-    double condition_ = 1;
+    /// Computed once somebody asks.
+    struct Answers {
+        Answers(const Numbers& whole, int n);
+
+        Numbers scaled, inverse;
+        std::vector<long double> row, column;       // what they were multiplied by
+        Number determinant;
+        double condition = 1;
+
+    private:
+        std::size_t at(int i, int j) const { return std::size_t(i) * n + j; }
+        void make_comparable();
+        void invert();
+
+        int n;
+    };
+    const Answers& answers() const { return answers_ ? *answers_ : answers_.emplace(whole_, matrix.n); }
+
+    const Numbers whole_;
+    mutable std::optional<Answers> answers_;
 };
 
 /// The first equations alone.

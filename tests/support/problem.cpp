@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <random>
 
 namespace vx::test {
 
@@ -22,6 +21,15 @@ const bool has_own_processors = [] {
 }();
 
 } // namespace
+
+bool Problem::is_diagonal() const
+{
+    std::vector<int> columns = ja;
+    std::ranges::sort(columns);
+    for (int i = 0; i < n; ++i)
+        if (ia[i + 1] != i + 2 || columns[i] != i + 1) return false;
+    return true;
+}
 
 void Problem::add(int column, Complex value)
 {
@@ -120,14 +128,15 @@ Problem grid(int type, int nx, int ny, int nz, double diagonal)
     return make_grid(type, nx, ny, nz, [&](int i, int j) { return Complex(i == j ? diagonal : -1.0); });
 }
 
+double uniform(std::mt19937& random) { return random() / 2147483647.5 - 1; }
+
 Problem random_grid(int type, int nx, int ny, int nz, double diagonal, unsigned seed)
 {
     std::mt19937 random(seed);
-    const auto number = [&] { return random() / 2147483647.5 - 1.0; };      // the same on every platform
     Problem kind;
     kind.type = type;
     return make_grid(type, nx, ny, nz, [&](int i, int j) {
-        const double u = number(), v = number();
+        const double u = uniform(random), v = uniform(random);
         if (i != j) return kind.is_complex() ? Complex(u, v) / std::sqrt(2.0) : Complex(u);
         if (type == 2 || type == 4) return Complex(diagonal);
         if (kind.is_complex() && !kind.is_hermitian()) return std::polar(diagonal, 3.14159 * u);
@@ -250,7 +259,7 @@ std::vector<double> random_vector(std::size_t count, unsigned seed)
 {
     std::mt19937 random(seed);
     std::vector<double> x(count);
-    for (double& v : x) v = random() / 2147483647.5 - 1.0;
+    for (double& v : x) v = uniform(random);
     return x;
 }
 

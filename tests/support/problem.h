@@ -1,6 +1,7 @@
 #pragma once
 
 #include <complex>
+#include <random>
 #include <vector>
 
 namespace vx::test {
@@ -18,6 +19,8 @@ struct Problem {
     bool is_complex() const { return type == 3 || type == 4 || type == -4 || type == 6 || type == 13; }
     bool is_hermitian() const { return type == 4 || type == -4; }
     bool is_triangle() const { return type % 2 == 0; }
+    bool is_positive() const { return type == 2 || type == 4; }     // definite
+    bool is_diagonal() const;                               // perhaps with its columns interchanged
     int parts() const { return is_complex() ? 2 : 1; }      // doubles a value
     int entries() const { return int(ja.size()); }
     Complex value(int entry) const { return is_complex() ? Complex(a[2 * entry], a[2 * entry + 1]) : Complex(a[entry]); }
@@ -60,6 +63,9 @@ double residual(const Problem& problem, const std::vector<double>& x, const std:
 
 /// The largest |b - op(A)·x| / (|op(A)|·|x| + |b|) of all equations and right-hand sides.
 double backward_error(const Problem& problem, const std::vector<double>& x, const std::vector<double>& b, bool transposed = false);
+
+/// In [-1, 1], the same on every platform.
+double uniform(std::mt19937& random);
 
 /// `count` reproducible random numbers in [-1, 1].
 std::vector<double> random_vector(std::size_t count, unsigned seed = 7);
