@@ -36,15 +36,17 @@ struct Answer {
 
     void take(Solution& solution, const std::vector<double>& other, bool is_own)
     {
-        constexpr double digit = 0.1;
+        constexpr double digit = 0.1, twelve_digits = 1e-12;
         const Quality& now = solution.quality();
         const Rank found = rank_of(solution);
         const bool gains = found < Rank{rank.first, digit * rank.second};
         stands_out = rank < Rank{found.first, digit * found.second};
-        const bool was_enough = !is_own && !gains && !stands_out && solution.verdict() <= Verdict::digits_missing;      // it can't be had much better
-        const bool is_only_long = !is_own && found.first == Verdict::digits_missing && distance(now, solution.proof()) <= 1;
+        const bool may_be_better = solution.proof().is_tried && solution.proof().fit == 0 && now.backward > twelve_digits;
+        const bool fits = !is_own && solution.verdict() <= Verdict::digits_missing && !may_be_better;
+        const bool is_only_long = fits && found.first == Verdict::digits_missing && distance(now, solution.proof()) <= 1;
         const bool drifts = vx::drifts(quality, now.fitted.terms, now) && !solution.has_regular_matrix();
-        is_final = drifts ? solution.is_singular() : solution.is_final() || was_enough || is_only_long;
+        const bool was_enough = fits && (drifts || (!gains && !stands_out));        // it can't be had much better
+        is_final = was_enough || (drifts ? solution.is_singular() : solution.is_final() || is_only_long);
         if (drifts || !(found < rank)) return;
         std::ranges::copy(other, x);
         rank = found;
@@ -65,6 +67,7 @@ public:
 private:
     bool is_open() const { return !std::ranges::all_of(answers_, &Answer::is_final); }
     bool gives_way() const;
+    bool will_do() const;
     bool needs_patience() const;
     bool work_with(Pivots pivots);
     void work_with(const System& with, bool is_own, int most = most_iterations);
@@ -134,6 +137,13 @@ bool Search::gives_way() const
     return system_.factor.summary.perturbed > few_pivots && most_iterations * double(answers_.size()) > steps_worth_pairs(first_);
 }
 
+/// Whether each x has some right digits. In large systems it would take seconds to find more.
+bool Search::will_do() const
+{
+    constexpr double large = 1e8;                       // operations, of which a factor without pivots may take a hundred times as many
+    return first_.analysis.operations > large && std::ranges::all_of(answers_, [](const Answer& a) { return a.rank.first <= Verdict::digits_missing; });
+}
+
 /// Whether GMRES may find with more steps what takes a factor without pivots much longer.
 bool Search::needs_patience() const
 {
@@ -150,6 +160,7 @@ Verdict Search::run(RefineResult& result)
     const bool has_tried = gives_way && is_open() && (work_with(Pivots::earlier) || work_with(Pivots::pairs));
     if (gives_way && !has_tried && is_open()) work_with(system_, true);
     for (const Pivots pivots : is_singular_ ? for_singular : usual) {
+        if (pivots == Pivots::reflections && will_do()) break;
         if (pivots == Pivots::reflections && is_open() && needs_patience()) work_with(system_, true, patient);
         if (is_open()) work_with(pivots);
     }
