@@ -182,7 +182,7 @@ void Solution::look_for_known(int most)
     const auto [least, error] = std::ranges::min(trial.history_);
     proof_.is_tried = true;
     proof_.error = relative_error(equations_, x.data(), known.data(), four_digits);        // small unknowns have the errors of large ones
-    const bool may_be_better = error > two_digits ? least > rounding : error > four_digits;         // with another factor. Else the matrix tells no more
+    const bool may_be_better = error > two_digits ? most == 0 || least > rounding : error > four_digits;         // with another factor. Else the matrix tells no more
     proof_.fit = may_be_better ? 0 : 15 * std::max(least, 0x1p-53);
     proof_.is_singular = trial.is_singular_;
     distance_ = vx::distance(best_.quality, proof_);
