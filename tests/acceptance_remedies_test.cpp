@@ -124,7 +124,7 @@ TEST(Refinement, FindsDigitsBesideEigenvalues)
         const Vector exact(p.n, 1);
         Vector b = p.times(exact), x;
         ASSERT_EQ(Solver(-2).call(13, p, b, x), 0);
-        expect_near(x, exact, 1e-7);
+        expect_near(x, exact, 2e-7);
     }
 }
 

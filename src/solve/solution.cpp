@@ -137,7 +137,8 @@ int Solution::shorten()
 {
     constexpr double rounding = 1e-14;
     const bool is_singular = with_.orthogonal && with_.orthogonal->missing() > 0;
-    if (with_.null_space || verdict() == Verdict::wrong || !(is_singular || (proof_.is_doubtful && best_.quality.is_long() && verdict() != Verdict::accepted))) return 0;
+    const bool may_be_long = proof_.is_doubtful && best_.quality.is_long() && (verdict() != Verdict::accepted || (proof_.is_tried && !is_regular(proof_)));
+    if (with_.null_space || verdict() == Verdict::wrong || !(is_singular || may_be_long)) return 0;
     const auto null_space = NullSpace::of(with_, equations_);
     if (null_space->is_empty()) return 0;
     System without = with_;
