@@ -47,7 +47,7 @@ struct Answer {
         const bool drifts = vx::drifts(quality, now.fitted.terms, now) && !solution.has_regular_matrix();
         const bool was_enough = fits && (drifts || (!gains && !stands_out));        // it can't be had much better
         is_final = was_enough || (drifts ? solution.is_singular() : solution.is_final() || is_only_long);
-        const bool are_alike = found.first == rank.first && found.second < 2 * rank.second && rank.second < 2 * found.second;     // but for rounding errors
+        const bool are_alike = found.first == rank.first && !gains && !stands_out;
         if (drifts || !(are_alike ? now.backward < quality.backward : found < rank)) return;
         std::ranges::copy(other, x);
         rank = found;
