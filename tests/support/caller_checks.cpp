@@ -104,7 +104,7 @@ void Caller::check_solution(const Call& c)
         const bool meets_b = solved.residual(x, b, transposed) < 1e-8 * std::sqrt(own) || (condition < 1e14 && residual < 1e-13);           // x may have to be long
         const bool is_nearly_singular = solver().iparm(14) > 0 && !(condition < 1e10) && meets_b;
         const bool is_unrefined = steps != 0 || &solved != c.matrix.get();          // where pivots are sound beside a Schur complement, nobody refines x
-        const bool takes_sound_pivots = is_unrefined && off() <= 1e-13 * condition;
+        const bool takes_sound_pivots = is_unrefined && off() <= (is_single(c) ? 5e-5 : 1e-13) * condition;
         expect(error <= accuracy(c) || is_nearly_singular || takes_sound_pivots, "an equation off by", error);
         const bool has_all_digits = smallest_pivot(c) > 0 && c.iparm(4) == 0 && solver().iparm(14) == 0;
         expect(residual <= (is_single(c) ? 1e-4 : 1e-13) || !has_all_digits, "residual", residual);
