@@ -161,8 +161,8 @@ Verdict Search::run(RefineResult& result)
     const bool has_tried = gives_way && is_open() && (work_with(Pivots::earlier) || work_with(Pivots::pairs));
     if (gives_way && !has_tried && is_open()) work_with(system_, true);
     for (const Pivots pivots : is_singular_ ? for_singular : usual) {
-        if (pivots == Pivots::reflections && will_do()) break;
-        if (pivots == Pivots::reflections && is_open() && needs_patience()) work_with(system_, true, patient);
+        if (!is_open() || (pivots == Pivots::reflections && will_do())) break;
+        if (pivots == Pivots::reflections && needs_patience()) work_with(system_, true, patient);
         if (is_open()) work_with(pivots);
     }
     result.steps += steps_;
