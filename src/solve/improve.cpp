@@ -161,7 +161,8 @@ Verdict Search::run(RefineResult& result)
     const bool has_tried = gives_way && is_open() && (work_with(Pivots::earlier) || work_with(Pivots::pairs));
     if (gives_way && !has_tried && is_open()) work_with(system_, true);
     for (const Pivots pivots : is_singular_ ? for_singular : usual) {
-        if (!is_open() || (pivots == Pivots::reflections && will_do())) break;
+        const bool is_dear = pivots == Pivots::reflections || (pivots == Pivots::rows && is_symmetric(first_.factor.type));
+        if (!is_open() || (is_dear && will_do())) break;
         if (pivots == Pivots::reflections && needs_patience()) work_with(system_, true, patient);
         if (is_open()) work_with(pivots);
     }

@@ -117,13 +117,13 @@ int Solution::iterate_once(Patience patience, double* change)
     return steps;
 }
 
-/// GMRES with the factor as preconditioner, as long as each round brings a digit. Each replaced pivot spoils one direction, and each step mends one: before that
-/// it may seem to stand still.
+/// GMRES with the factor as preconditioner, as long as each round brings a digit. Each replaced pivot spoils one direction, small ones beside it some more, and each
+/// step mends one: before that it may seem to stand still.
 int Solution::iterate(int most)
 {
     constexpr double digit = 0.1;
-    constexpr int usual = 2;
-    const int enough = with_.factor.summary.perturbed + usual;
+    constexpr int usual = 2, least = 10;
+    const int perturbed = with_.factor.summary.perturbed, enough = perturbed > 0 ? std::max(perturbed + usual, least) : usual;
     int steps = 0, patience = enough <= most ? enough : usual;
     for (double before = std::numeric_limits<double>::infinity(); steps < most && distance_ > 1 && distance_ < digit * before && !is_singular();) {
         before = distance_;
