@@ -267,6 +267,7 @@ void Caller::remember(const Call& c)
         if (c.iparm(36) == 0 && !diagonal && !c.matrix->matrix.is_positive() && type_ != -4) promise.is_inverse = true;
         else if (c.error != 0) promise.is_there = false;
     }
+    if (c.phase == 33 && diagonal && v.factors.contains(c.number)) v.factors[c.number].made[28] |= c.iparm(29);          // its factor may date from this solve
     if (!c.factorizes || (c.iterates && c.phase == 33)) return;
     v.may_have_other |= c.matrix->matrix.a != v.analysed->matrix.a && c.matrix->dominance(true) == 0;
     Promise& promise = v.factors[c.number];
