@@ -4,10 +4,10 @@
 #include <numeric>
 
 #include "factor/factor.h"
-#include "solve/as_general.h"
 #include "solve/condition.h"
 #include "solve/good_factor.h"
 #include "solve/other_factors.h"
+#include "solve/other_matrices.h"
 #include "solve/system.h"
 #include "support/view.h"
 

@@ -9,7 +9,7 @@
 #include "base/random.h"
 #include "base/threads.h"
 #include "inverse/single_entries.h"
-#include "solve/as_general.h"
+#include "solve/other_matrices.h"
 #include "solve/sizes.h"
 #include "sparse/product.h"
 #include "sparse/permutation.h"

@@ -9,7 +9,7 @@
 
 #include "base/vectorized.h"
 #include "dense/ldl.h"
-#include "solve/as_general.h"
+#include "solve/other_matrices.h"
 #include "solve/sizes.h"
 #include "sparse/values.h"
 

@@ -8,7 +8,7 @@
 
 #include "base/error.h"
 #include "factor/summary.h"
-#include "solve/as_general.h"
+#include "solve/other_matrices.h"
 #include "solve/sizes.h"
 #include "symbolic/structure.h"
 

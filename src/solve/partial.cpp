@@ -7,7 +7,7 @@
 
 #include "base/error.h"
 #include "base/vector.h"
-#include "solve/as_general.h"
+#include "solve/other_matrices.h"
 #include "solve/sweeps/request.h"
 #include "sparse/product.h"
 

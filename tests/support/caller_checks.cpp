@@ -47,7 +47,7 @@ bool Caller::is_within_reach(const Call& c)
     for (std::size_t from = 0; from < c.b.size(); from += length) {
         const Known::Numbers exact = c.matrix->solution(&c.b[from], false);
         for (std::size_t k = 0; k < length; ++k) x[k] = double(k % parts == 0 ? exact[k / parts].real() : exact[k / parts].imag());
-        if (!(10 * c.matrix->residual(x.data(), &c.b[from]) < solver().dparm(2))) return false;
+        if (!(20 * c.matrix->residual(x.data(), &c.b[from]) < solver().dparm(2))) return false;
     }
     return true;
 }
