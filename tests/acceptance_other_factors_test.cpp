@@ -253,6 +253,22 @@ TEST(Refinement, IsMadeUpForByOtherFactorsWhereItIsForbidden)
     }
 }
 
+/// Most unknowns are 0, but for rounding errors, which are then all that their equations have.
+TEST(Refinement, IsNotMissedByPositiveDefiniteMatricesWhereItIsForbidden)
+{
+    for (const int type : {2, 4}) {
+        Problem p = random_grid(type, 20, 20, 1, 10);
+        Vector exact(p.n * p.parts()), x;
+        exact[0] = 1;
+        exact[300] = 1e-9;
+        Vector b = p.times(exact);
+        Solver s(type);
+        s.iparm(34) = 1;
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        for (std::size_t i = 0; i < x.size(); ++i) EXPECT_NEAR(x[i], exact[i], 1e-14) << i;
+    }
+}
+
 /// A structurally symmetric matrix is taken as a general one then.
 TEST(Refinement, IsNotNeededWherePivotsOfStructurallySymmetricMatricesVanish)
 {

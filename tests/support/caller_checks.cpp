@@ -103,7 +103,7 @@ void Caller::check_solution(const Call& c)
         const double residual = test::residual(solved.matrix, {x, x + own}, {b, b + own}, transposed);
         const bool meets_b = solved.residual(x, b, transposed) < 1e-8 * std::sqrt(own) || (condition < 1e14 && residual < 1e-13);           // x may have to be long
         const bool is_nearly_singular = solver().iparm(14) > 0 && !(condition < 1e10) && meets_b;
-        const bool is_unrefined = steps != 0 || c.iparm(8) == -99 || &solved != c.matrix.get();         // by order, or since pivots are sound
+        const bool is_unrefined = steps != 0 || c.iparm(8) == -99 || view().plan[33] == 1 || &solved != c.matrix.get();         // by order, or since pivots are sound
         const bool takes_sound_pivots = is_unrefined && off() <= (is_single(c) ? 5e-5 : 1e-13) * condition;
         expect(error <= accuracy(c) || is_nearly_singular || takes_sound_pivots, "an equation off by", error);
         const bool has_all_digits = smallest_pivot(c) > 0 && c.iparm(4) == 0 && solver().iparm(14) == 0;
