@@ -32,8 +32,8 @@ public:
     }
 
     /// The logarithms of both determinants differ by about the trace of F⁻¹·A - I, whatever the units are. Poor ones only make more of the
-    /// rest of that matrix.
-    bool has_determinant() { return change() <= (single_ ? 1e-2 : 1e-5); }
+    /// rest of that matrix. A tenth of what is allowed, since one vector shows but a part of it.
+    bool has_determinant() { return change() <= (single_ ? 1e-2 : 1e-6); }
 
     /// Whether the last equations of A·(y, x) = (0, S·x) hold, too. A column that is large in A or in S hides errors of others, so x has units of both.
     bool has_schur()
