@@ -217,7 +217,7 @@ TEST_F(Classes, OfCallersAreLeftOutUntilASetUpSucceeds)
         EXPECT_EQ(values(Vector(precon_solve_trans(nullptr, &P, b.get()))), y);
     };
     for (const auto& [P, y] : {std::pair<precon*, Values>{&M, {1, 1}}, {&other, {6, 12}}}) {
-        EXPECT_EQ(lines([&] { expect(*P, {2, 4}); }), Lines(2, "ERROR: The preconditioner was not set up and is left out."));
+        EXPECT_EQ(lines([&, P = P] { expect(*P, {2, 4}); }), Lines(2, "ERROR: The preconditioner was not set up and is left out."));
         EXPECT_EQ(precon_setup(P, bad.get()), 0);
         expect(*P, {2, 4});
         const Vector x = vector({0, 0});
