@@ -223,6 +223,17 @@ TEST(Callers, HearFromTheFactorizationOfEntriesThatAreNoNumbers)
     }
 }
 
+/// Zeros keep it from all pivots, and from what is subtracted for the Schur complement.
+TEST(Callers, HearOfEntriesThatAreNoNumbersBesideZeros)
+{
+    for (const int type : {1, 3, 11, 13}) {
+        Problem p = from_entries(type, 2, {{0, 0, 1}, {0, 1, 0}, {1, 0, std::numeric_limits<double>::quiet_NaN()}, {1, 1, 1}});
+        Solver s(type);
+        s.iparm(38) = 1;
+        EXPECT_EQ(s.call(12, p), -4) << type;
+    }
+}
+
 TEST(Callers, GetOrdersAndFactorsOfDiagonalMatrices)
 {
     for (const auto& [entry, value] : {std::pair{5, -1}, {40, 2}}) {

@@ -7,7 +7,9 @@
 #include <optional>
 #include <vector>
 
+#include "base/error.h"
 #include "base/random.h"
+#include "base/vector.h"
 #include "factor/summary.h"
 #include "inverse/schur.h"
 #include "solve/error_bounds.h"
@@ -191,6 +193,10 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
     if ((!wanted.determinant && !wanted.schur) || is_positive(factor.type)) return true;
     const Results found = find_results(matrix, analysis, factor, determinant, wanted, threads);
     if (found.from) {
+        if (!is_finite(std::int64_t(matrix.rows.entries()) * parts(matrix.type), matrix.values)) {        // zeros may have kept that from the factor
+            factor.holds = Factor::Holds::nothing;
+            throw Failure(ErrorClass::numerical, ErrorNumber::pivot, "the matrix contains what is not a number");
+        }
         if (wanted.determinant) determinant = found.determinant;
         if (wanted.schur) {
             if (const auto& leading = found.from->orthogonal) replace_schur(analysis, factor, matrix, *leading, threads);
