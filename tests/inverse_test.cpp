@@ -540,6 +540,24 @@ TEST_F(Inverse, KeepsItsDigitsInAnyUnits)
     EXPECT_LT(in_doubt, 20);
 }
 
+/// Solves leave small residuals here, but those with the transposed matrix don't.
+TEST_F(Inverse, KeepsItsDigitsWhereOnlyTransposedSolvesLoseThem)
+{
+    using C = Complex;
+    const C rows[4][4] = {{C(1, -1), C(-9.94571e9, 1.10917e10), 0, C(1, 1)},
+                          {0.816788, -1, -1, C(-0.533513, -1)},
+                          {C(-1, -1), C(0, 1), C(-1, 1), C(0, 7.22923e-7)},
+                          {C(0, 1), C(-0.26374, 1), 1, 0}};
+    std::vector<Entry> entries;
+    for (int i = 0; i < 16; ++i) entries.push_back({i / 4, i % 4, rows[i / 4][i % 4]});
+    Problem p = from_entries(3, 4, entries);
+    const Known known(p);
+    Solver solver(3);
+    ASSERT_EQ(solver.call(12, p), 0);
+    ASSERT_EQ(solver.call(-22, p), 0);
+    EXPECT_LT(known.inverse_error(p), 1e-9);
+}
+
 /// Small pivots make numbers grow, which does no harm here.
 TEST_F(Inverse, OfFlowsIsQuick)
 {

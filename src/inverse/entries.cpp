@@ -259,9 +259,10 @@ struct Search {
         return double(parts * parts) * analysis.n * double(analysis.lower_values() + analysis.upper_values()) > a_moment;
     }
 
-    /// Whether an inversion keeps the digits of small columns, too, in any units.
+    /// Whether an inversion keeps the digits of small columns, too, in any units. It works with rows as solves with the transposed matrix do.
     bool is_harmless(const Losses& losses, const Analysis& a, std::shared_ptr<Factor>& factor)
     {
+        if (!is_symmetric(matrix.type) && Losses({matrix, a, *factor, {.transposed = true, .threads = threads}}).change > largest_error) return false;
         if (losses.of_inversion(least_by_column(matrix)) <= largest_error) return true;
         const Values inverse = take_entries(a, factor, places, Keep::copy, threads, times);
         return losses.of_inversion(largest_by_column(matrix, places, inverse)) <= largest_error;
