@@ -130,7 +130,7 @@ private:
 
     bool is_single(const Call& call) const;
     double smallest_pivot(const Call& call) const;
-    double accuracy(const Call& call) const;
+    double accuracy(const Call& call);
 
     void check(const Call& call, const Problem& problem);
     void check_solution(const Call& call);

@@ -75,10 +75,10 @@ double Caller::smallest_pivot(const Call& c) const
     return moves && !is_matched ? 0 : c.matrix->dominance(!moves);
 }
 
-double Caller::accuracy(const Call& c) const
+double Caller::accuracy(const Call& c)
 {
     const int old_factor = std::abs(c.iparm(4));
-    const double usual = smallest_pivot(c) > 0 ? 1e-11 : 1e-10;
+    const double usual = smallest_pivot(c) > 0 && solver().iparm(14) == 0 ? 1e-11 : 1e-10;
     return 2 * (is_single(c) ? 1e-3 : std::max(usual, old_factor == 0 ? 0 : std::pow(10, 1 - old_factor / 10)));
 }
 
