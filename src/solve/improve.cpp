@@ -47,8 +47,7 @@ struct Answer {
         const bool drifts = vx::drifts(quality, now.fitted.terms, now) && !solution.has_regular_matrix();
         const bool was_enough = fits && (drifts || (!gains && !stands_out));        // it can't be had much better
         is_final = was_enough || (drifts ? solution.is_singular() : solution.is_final() || is_only_long);
-        const bool are_alike = found.first == rank.first && !gains && !stands_out;
-        if (drifts || !(are_alike ? now.backward < quality.backward : found < rank)) return;
+        if (drifts || !(found < rank)) return;
         std::ranges::copy(other, x);
         rank = found;
         quality = now;
@@ -80,7 +79,7 @@ private:
     std::vector<Answer> answers_;
     std::set<Pivots> tried_;
     int steps_ = 0;
-    bool is_singular_ = false, has_reflected_ = false, lacks_memory_ = false;
+    bool is_singular_ = false, lacks_memory_ = false;
 };
 
 /// With the factor of the system, or another one, for all that need it. most: steps of GMRES. With 0 a trial may accept x as it is.
@@ -94,7 +93,7 @@ void Search::work_with(const System& with, bool is_own, int most)
     constexpr double all_digits = 1e-14;                // which another factor mostly finds with a single step
     Proof proof = proof_for(with);
     if (!is_own) proof.rounding = std::min(proof.rounding, all_digits);
-    proof.is_doubtful = system_.factor.summary.perturbed > 0 || has_reflected_;
+    proof.is_doubtful = system_.factor.summary.perturbed > 0;
     for (std::size_t k = 0; k < open.size(); ++k) {
         Answer& answer = *open[k];
         const double* const start = is_own ? answer.x : &anew[k * length];
@@ -123,11 +122,10 @@ bool Search::work_with(Pivots pivots)
     if (!tried_.insert(pivots).second) return false;
     const auto other = other_factor(first_, pivots, lacks_memory_);
     if (!other) return false;
-    has_reflected_ |= bool(other->orthogonal);
     work_with(with_factor(system_, *other), false);
     if (!is_open()) note_success(system_.factor, *other);
     if (other->orthogonal && other->orthogonal->missing() > 0)
-        for (Answer& answer : answers_) answer.is_final |= !answer.stands_out;          // no other factor can help, unless this one misses something
+        for (Answer& answer : answers_) answer.is_final = true;         // no other factor can help
     return true;
 }
 
