@@ -185,6 +185,47 @@ TEST(Refinement, PrefersShortMultipliersToLongOnes)
     }
 }
 
+/// Two constraints nearly say the same, and a small entry tells them apart. Some right-hand sides need longer multipliers than the first factor finds.
+TEST(Refinement, FindsMultipliersOfConstraintsThatNearlyAgree)
+{
+    const std::vector<Entry> matrix{{0, 0, 0}, {0, 4, 1}, {0, 5, -1}, {0, 6, 0.005}, {0, 7, 1}, {0, 8, 1}, {1, 1, 2000}, {1, 4, 1}, {1, 5, 1}, {1, 6, -1}, {1, 7, -3e-4},
+                                    {1, 8, -1}, {2, 2, 1e4}, {2, 4, 1}, {2, 7, -15}, {3, 3, 3000}, {3, 6, 1}, {4, 4, 0}, {5, 5, -1e-9}, {6, 6, -2e-7}, {7, 7, 0}, {8, 8, 0}};
+    Problem p = from_entries(-2, 9, matrix);
+    for (int k = 0; k < 20; ++k) {
+        Vector exact(9), x;
+        for (int i = 0; i < 9; ++i) exact[i] = std::sin(i * k + k + i + 1);
+        Vector b = p.times(exact);
+        ASSERT_EQ(Solver(-2).call(13, p, b, x), 0);
+        for (int i = 0; i < 9; ++i) EXPECT_NEAR(x[i], exact[i], 1e-4) << k;
+    }
+}
+
+/// Slow flow that swings in a closed box. A small number holds the pressure, which equations hardly show: all of its pivots are replaced.
+TEST(Refinement, FindsThePressureOfUnsteadyFlows)
+{
+    constexpr int m = 16, columns = 17, velocities = (m - 1) * m, n = 2 * velocities + m * m;
+    std::vector<Entry> entries;
+    for (int k = 0; k < 2 * velocities; ++k) {
+        const int i = k % (m - 1), j = k % velocities / (m - 1);            // along the velocity and across
+        const int step = k < velocities ? 1 : m, cell = 2 * velocities + i * step + j * (m + 1 - step);
+        entries.push_back({k, k, Complex(4, 0.01)});
+        if (i > 0) entries.push_back({k - 1, k, -1});
+        if (j > 0) entries.push_back({k - (m - 1), k, -1});
+        entries.push_back({k, cell, -1. / m});
+        entries.push_back({k, cell + step, 1. / m});
+    }
+    for (int i = 2 * velocities; i < n; ++i) entries.push_back({i, i, i == 2 * velocities ? -1e-7 / m / m : 0});
+    Problem p = from_entries(6, n, entries);
+    const Vector exact = random_vector(2 * n * columns);
+    Vector b, x;
+    for (int k = 0; k < columns; ++k) {
+        const Vector one = p.times({exact.begin() + 2 * n * k, exact.begin() + 2 * n * (k + 1)});
+        b.insert(b.end(), one.begin(), one.end());
+    }
+    ASSERT_EQ(Solver(6).call(13, p, b, x), 0);
+    for (std::size_t i = 0; i < x.size(); ++i) ASSERT_NEAR(x[i], exact[i], 1e-4) << i;
+}
+
 /// A trajectory whose eighth derivative is noise, measured at every twentieth time. Hundreds of pivots are replaced, and x is hard to tell from shorter ones that
 /// meet b nearly as well, but the matrix is regular.
 TEST(Refinement, FindsTrajectoriesThatAreSeldomMeasured)
