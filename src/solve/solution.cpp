@@ -171,6 +171,7 @@ void Solution::look_for_null_vector()
 void Solution::look_for_known(int most)
 {
     if (known_ || proof_.is_tried || is_singular() || with_.factor.options.single_precision) return;
+    constexpr double rounding = 1e-13;
     std::vector<double> known(equations_.length()), b(known.size()), x(known.size());
     for (std::size_t i = 0; i < known.size(); ++i) known[i] = random_number(i, 0.5, 1.5) * std::abs(x_[i]);
     equations_.product().multiply(1, known.data(), b.data());
@@ -182,7 +183,7 @@ void Solution::look_for_known(int most)
     const auto [least, error] = std::ranges::min(trial.history_);
     proof_.is_tried = true;
     proof_.error = relative_error(equations_, x.data(), known.data(), four_digits);        // small unknowns have the errors of large ones
-    const bool may_be_better = error > four_digits;         // with another factor
+    const bool may_be_better = error > two_digits ? most == 0 || least > rounding : error > four_digits;         // with another factor. Else the matrix tells no more
     proof_.fit = may_be_better ? 0 : 15 * std::max(least, 0x1p-53);
     proof_.is_singular = trial.is_singular_;
     distance_ = vx::distance(best_.quality, proof_);
