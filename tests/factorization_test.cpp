@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "support/folder.h"
+#include "support/known.h"
 #include "support/solver.h"
 #include "vextral.h"
 
@@ -128,6 +129,20 @@ TEST(Factorization, FindsTheDeterminantWithEveryType)
         ASSERT_EQ(solver.call(12, q), 0);
         EXPECT_NEAR(solver.dparm(33), 11206.2912112498, 1e-6) << type;          // 3 ln|K| + 1000 ln 460
     }
+}
+
+/// The matching and the units are those of the first values. Pivots of the second ones are even all the same, but what adds up to them is not.
+TEST(Factorization, FindsTheDeterminantOfVeryDifferentValues)
+{
+    Problem first = dense(11, 4, {0.137, -4, -0.658, 0.065, 4, -0.979, -0.466, -0.599, 0.0141, -0.539, 0.667, 4, -0.0236, 0.826, 4, 0.96});
+    Problem second = dense(11, 4, {0, 0, 0, 1, -1, 0, -1, 9.57473e11, 1.49902e-7, 0.815841, 1, -1, -1, 0.151463, 0, -0.479064});
+    Solver s(11);
+    s.iparm(33) = 1;
+    s.iparm(31) = 2;                    // which brings about this order
+    s.perm = {1, 0, 0, 0};
+    ASSERT_EQ(s.call(12, first), 0);
+    ASSERT_EQ(s.call(22, second), 0);
+    EXPECT_NEAR(s.dparm(33), double(Known(second).determinant().real()), 1e-9);
 }
 
 TEST(Factorization, TakesScalingAndMatchingOutOfTheDeterminant)
