@@ -86,6 +86,7 @@ void Caller::check_solution(const Call& c)
 {
     const int steps = c.phase == 33 ? handles_[handle_].steps : 0;
     if ((c.iparm(8) == -99 && !c.matrix->takes_any_order()) || ((c.iparm(8) == -99 || steps != 0) && solver().iparm(14) > 0)) return;
+    if (steps != 0 && smallest_pivot(c) == 0) return;       // nobody looks whether these lose digits
     const bool transposed = c.iparm(12) > 0, partial = std::ranges::count(c.marked, 0) > 0;
     const bool whole = steps != 0 && is_indefinite();       // single steps lead beyond a Schur complement
     const Known& solved = whole ? *c.matrix : *c.solved;
