@@ -47,7 +47,8 @@ struct Answer {
         const bool drifts = vx::drifts(quality, now.fitted.terms, now) && !solution.has_regular_matrix();
         const bool was_enough = fits && (drifts || (!gains && !stands_out));        // it can't be had much better
         is_final = was_enough || (drifts ? solution.is_singular() : solution.is_final() || is_only_long);
-        if (drifts || !(found < rank)) return;
+        const bool are_alike = found.first == rank.first && !gains && !stands_out;
+        if (drifts || !(are_alike ? now.backward < quality.backward : found < rank)) return;
         std::ranges::copy(other, x);
         rank = found;
         quality = now;
