@@ -34,8 +34,12 @@ public:
     }
 
     /// The logarithms of both determinants differ by about the trace of F⁻¹·A - I, whatever the units are. Poor ones only make more of the
-    /// rest of that matrix. A tenth of what is allowed, since one vector shows but a part of it.
-    bool has_determinant() { return change() <= (single_ ? 1e-2 : 1e-6); }
+    /// rest of that matrix. A tenth of what is allowed, and twice, since a vector shows but a part of it.
+    bool has_determinant()
+    {
+        const double most = single_ ? 1e-2 : 1e-6;
+        return change() <= most && change() <= most;
+    }
 
     /// Whether the last equations of A·(y, x) = (0, S·x) hold, too. A column that is large in A or in S hides errors of others, so x has units of both.
     bool has_schur()
@@ -86,7 +90,7 @@ private:
     void choose(int first, int end)
     {
         std::fill_n(x_.data(), x_.size(), 0.0);
-        for (std::size_t i = size(first); i < size(end); ++i) x_[i] = random_number(i, 0.75, 1.25) / sizes_.column[i / parts_];
+        for (std::size_t i = size(first); i < size(end); ++i) x_[i] = random_number(drawn_++, 0.75, 1.25) / sizes_.column[i / parts_];
     }
 
     void solve_leading()
@@ -119,25 +123,28 @@ private:
     Product product_;
     Buffer<double> x_, b_, rest_, terms_;
     Sizes sizes_;
+    std::uint64_t drawn_ = 0;           // random numbers
 };
 
 struct Wanted { bool determinant, schur; };
 
-/// Nothing grew where all pivots have the same sign, nor where they are of similar sizes, unless entries are much larger in the units of earlier values, or a
-/// Schur complement is much smaller than what was subtracted.
+/// Nothing grew where all pivots have the same sign, nor where they are of similar sizes and not much smaller than an entry, unless a Schur complement is much
+/// smaller than what was subtracted.
 bool has_sound_pivots(const Matrix& matrix, const Analysis& a, const Factor& factor, const std::optional<Determinant>& known, bool schur)
 {
     const Summary& s = factor.summary;
     if (s.perturbed > 0) return false;
     const double even = factor.options.single_precision ? 1e-4 : 1e-5;
+    double least = s.least_pivot, largest = s.largest_pivot;
     if (factor.type == MatrixType::real_symmetric) {
         if (s.positive == 0 || s.negative == 0) return true;
-        if (s.least_pivot <= even * s.largest_pivot) return false;
     } else {
         const Determinant its = known ? *known : determinant(a, factor);
-        if (its.least_pivot <= even * its.largest_pivot || its.largest_pivot <= even * largest_scaled(matrix, factor.scaling.get())) return false;
+        least = its.least_pivot;
+        largest = its.largest_pivot;
     }
-    return !schur || has_schur_digits(a, factor);
+    const bool are_even = least > even * std::max(largest, largest_scaled(matrix, factor.scaling.get()));
+    return are_even && (!schur || has_schur_digits(a, factor));
 }
 
 /// Whether a factor gives what is wanted. known: its determinant, if that is.
