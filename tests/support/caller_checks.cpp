@@ -131,7 +131,7 @@ void Caller::check_factor(const Call& c)
     Solver& s = solver();
     if (view().factors.at(c.number).is_older) return;
     const bool certain = s.iparm(14) == 0;
-    const bool has_old_units = view().plan[10] > 0 && c.matrix->matrix.a != view().analysed->matrix.a;
+    const bool has_old_units = (view().plan[10] > 0 || view().plan[12] > 0) && c.matrix->matrix.a != view().analysed->matrix.a;
     expect(certain || smallest_pivot(c) < 1 || has_old_units, "pivots replaced", s.iparm(14));
     const double condition = c.solved->condition();
     if (type_ == -2 && certain && condition < 1e10) {
