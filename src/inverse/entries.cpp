@@ -259,10 +259,12 @@ struct Search {
         return double(parts * parts) * analysis.n * double(analysis.lower_values() + analysis.upper_values()) > a_moment;
     }
 
+    static constexpr double much = 500;                 // growth: an inversion may square that, which leaves ten digits
+
     /// Whether an inversion keeps the digits of small columns, too, in any units. It works with rows as solves with the transposed matrix do.
     bool is_harmless(const Losses& losses, const Analysis& a, std::shared_ptr<Factor>& factor)
     {
-        if (!is_symmetric(matrix.type) && Losses({matrix, a, *factor, {.transposed = true, .threads = threads}}).change > largest_error) return false;
+        if (!is_symmetric(matrix.type) && Losses({matrix, a, *factor, {.transposed = true, .threads = threads}}).growth > much) return false;
         if (losses.of_inversion(least_by_column(matrix)) <= largest_error) return true;
         const Values inverse = take_entries(a, factor, places, Keep::copy, threads, times);
         return losses.of_inversion(largest_by_column(matrix, places, inverse)) <= largest_error;
@@ -271,7 +273,6 @@ struct Search {
     /// Inversions lose what solves do, unless numbers grow. Then two of them are compared.
     Found from(const Analysis& a, std::shared_ptr<Factor>& factor, Keep keep)
     {
-        constexpr double much = 500;                    // an inversion may square that, which leaves ten digits
         if (factor->summary.perturbed > 0) return {};
         const Losses losses({matrix, a, *factor, {.threads = threads}});
         if (!solves_take_long() && !is_harmless(losses, a, factor)) return {};          // other factors take no time
