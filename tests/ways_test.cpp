@@ -3,9 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <numeric>
 #include <set>
 
-#include "krylov/ways.h"
+#include "krylov/adaptive_solver.h"
 
 using namespace vx;
 
@@ -31,9 +32,10 @@ public:
     {
         for (;;) {
             Prospect& way = ways_.next(solutions);
-            if (!way.is_ready) {
+            if (!way.ready) {
                 spent += way.preparation;
                 if (way.way != Way::diagonal) ways_.make_room(way.way);
+                way.begun = std::make_shared<Means>();
                 ways_.has_prepared(way);
                 prepared.insert(way.way);
             }
@@ -94,7 +96,7 @@ TEST(Ways, OldPreparationsServeWhileNewOnesTakeLonger)
     for (const auto& [steps, times] : {std::pair{40, 1}, {500, 2}}) {
         Ways ways({{.way = Way::sparse, .renewal = 100, .step = 1, .usual = 20}, {.way = Way::direct, .renewal = 1e6}});
         Race(ways, {{Way::sparse, 20}}, true).solve(1);
-        ways.renew(true);
+        ways.renew(true, true);
         EXPECT_TRUE(ways.next(1).is_old);
         Race race(ways, {{Way::sparse, steps}}, true);
         race.solve(1);
@@ -157,4 +159,13 @@ TEST(Ways, BeginWithWhatMostSystemsOfAKindNeed)
         SCOPED_TRACE(name);
         EXPECT_EQ(ways_for<double>(A, may_be_definite<double>(A)).next(1).way, first);
     }
+}
+
+TEST(Ways, LongRowsMakeFactorsDear)
+{
+    std::vector<int> offsets(500);
+    std::iota(offsets.begin(), offsets.end(), -250);
+    Ways ways = ways_for<double>(band(3000, 100, offsets, false), false);
+    ASSERT_TRUE(ways.drop(Way::direct));                    // it takes its turn only to be counted
+    EXPECT_EQ(ways.next(1).way, Way::diagonal);
 }

@@ -77,7 +77,7 @@ SolverRules rules_for(Way way, const zema_pars& callers, const IterativeCall& ca
 /// Throws Failure for what can't be worked with.
 void check(const zema_pars& rules, const IterativeCall& call);
 
-/// Solves once, as the rules say, with a Krylov method and a preconditioner that is kept between the calls.
+/// Solves as the rules say, with a Krylov method and a preconditioner that is kept between the calls.
 class IterativeSolver {
 public:
     struct Column {
@@ -86,11 +86,12 @@ public:
         double backward = 0;            // the largest error of an equation in relation to its terms
     };
 
-    /// Makes the preconditioner for call.phase: in phases 22 and 23 from what an earlier one for the same entries found. Throws Failure.
-    void prepare(const SolverRules& rules, const IterativeCall& call);
+    /// Without a preconditioner.
+    IterativeSolver() = default;
+    /// Makes the preconditioner for call.phase. before: null, or one for the same entries, which gives away what it found. Throws Failure.
+    IterativeSolver(const SolverRules& rules, const IterativeCall& call, const IterativeSolver* before);
     /// What the preconditioner tells about the matrix.
     void tell(const zema_pars& rules, const IterativeCall& call, IterativeResult& result) const;
-    bool is_only_analysed() const { return is_only_analysed_; }
     /// Whether a patient one may help: rows that wait can do harm.
     bool has_alternative() const;
 
@@ -124,7 +125,6 @@ public:
 
 private:
     OwnedPreconditioner M_;
-    bool is_only_analysed_ = false;
     StepTimes step_times_;
 };
 

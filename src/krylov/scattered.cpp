@@ -48,48 +48,22 @@ std::vector<int> positions(const std::vector<int>& order)
 
 } // namespace
 
-template <class T> bool is_scattered(const Entries<T>& A) { return average_distance(A) > 0.05; }
-
 /// All searches are slow in such a matrix, but a first one can help the others.
-void Scattered::set(const Entries<double>& A)
+template <class T> std::vector<int> near_positions(const Entries<T>& A)
 {
-    if (is_empty()) {
-        constexpr double far = 0.1;             // nearer ones gain less than the order takes
-        if (average_distance(A) <= far) return;
-        const Pattern given = adjacency_of_triangle(A.rows);
-        const std::vector<int> order = order_by_search(given);
-        position_ = positions(order);
-        const auto from = [&](int k) { return order[k]; };
-        const auto to = [&](int v) { return position_[v]; };
-        const Pattern graph = filtered(given, given.n, from, to, [](int, int) { return true; });
-        const std::vector<int> near = positions(order_by_levels(graph));
-        for (int& p : position_) p = near[p];
-    }
-    A_ = permuted<double>(A, position_);
-    for (int& start : A_.start) ++start;
-    for (int& column : A_.column) ++column;
+    constexpr double far = 0.1;                 // nearer ones gain less than the order takes
+    if (average_distance(A) <= far) return {};
+    const Pattern given = adjacency_of_triangle(A.rows);
+    const std::vector<int> order = order_by_search(given);
+    std::vector<int> position = positions(order);
+    const auto from = [&](int k) { return order[k]; };
+    const auto to = [&](int v) { return position[v]; };
+    const Pattern graph = filtered(given, given.n, from, to, [](int, int) { return true; });
+    const std::vector<int> near = positions(order_by_levels(graph));
+    for (int& p : position) p = near[p];
+    return position;
 }
-
-IterativeCall Scattered::call(IterativeCall original) const
-{
-    if (is_empty()) return original;
-    original.ia = A_.start.data();
-    original.ja = A_.column.data();
-    original.a = A_.value.data();
-    return original;
-}
-
-void Scattered::move(std::span<const double> from, std::span<double> to) const
-{
-    for (std::size_t i = 0; i < from.size(); ++i) to[position_[i]] = from[i];
-}
-
-void Scattered::move_back(std::span<const double> from, std::span<double> to) const
-{
-    for (std::size_t i = 0; i < to.size(); ++i) to[i] = from[position_[i]];
-}
-
-template bool is_scattered(const Entries<double>&);
-template bool is_scattered(const Entries<Complex>&);
+template std::vector<int> near_positions(const Entries<double>&);
+template std::vector<int> near_positions(const Entries<Complex>&);
 
 } // namespace vx
