@@ -21,8 +21,8 @@ extern "C" {
  * phase -1, since it forgets what the handle held.
  * pt: 64 pointer-sized words that belong to the library from now on. Between calls they may move to another place, as members of C++ objects
  * do; fill the old place with zeros then, which are an empty handle.
- * iparm and dparm: 64 entries each. iparm[2], the number of threads, is kept. solver: 0 direct, 1 iterative for the types -2, 6 and 11; the
- * others get the direct one, for which dparm stays as it is: who switches to the iterative one later has to fill dparm[0] to [8]. error: 0. */
+ * iparm and dparm: 64 entries each. iparm[2], the number of threads, is kept. solver: 0 direct, 1 iterative for the types -2, 6 and 11. The
+ * others get the direct one, with error 0 and dparm as it was: for iterations with types 2 and 1, pass -2 and 11 here, and their own type to vextral(). */
 void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, double *dparm, int *error);
 
 /* Analyses, factorizes, solves or releases, as phase says.

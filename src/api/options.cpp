@@ -14,12 +14,12 @@ using enum Reader;
 using P = Parameter;
 
 constexpr IntegerRow integers[] = {
-    {P::own_values, analysis, 1, {}, "1: the entries below count. 0: every analysis writes defaults for the type of matrix first"},
+    {P::own_values, analysis, 1, {}, "1: the entries below count. 0: every analysis writes defaults for the type of matrix first, but not beside `iparm(32)` = 1"},
     {P::ordering, analysis, 2, 2,
      "ordering: 0 minimum degree, 1 with constraints, 2 nested dissection, 3 METIS 5, 4 approximate minimum degree", {0, 4}},
     {P::threads, every_call, {}, {}, "threads; 0: as many as OpenMP grants, returned here"},
     {P::old_factor, every_call, 0, 0,
-     "10*L+K, K not 0: iterate with an older factor until corrections fall below 10^-L. Equations then hold to L digits; x may have fewer, or none where "
+     "10*L+K, K not 0: iterate with an older factor until corrections fall below 10^-L. Equations then hold to L-1 digits at least; x may have fewer, or none where "
      "the matrix is badly conditioned. K = 1: CGS, K = 2: CG, for real types. Positive: a new factor is made once that seems faster, so equal calls may "
      "return different digits. Negative: up to 150 steps without asking for the time. Inertia, inverses and single steps are those of the older matrix "
      "then, and so are solutions of a phase 33 that finds 0 here"},
@@ -42,7 +42,7 @@ constexpr IntegerRow integers[] = {
     {P::matching, analysis, {0, 0, 0, 0, 0, 0, 0, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 1, 1},
      "matching. Types 11 and 13: 1 brings large entries to the diagonal; rows move where that doubles them at least. Types -2, -4 and 6: 1 finds 2x2 pivots. "
      "Type -2: 2 keeps these together whatever stands on the diagonal; 3 and 4 do what 1 and 2 do, for matrices with their constraints at the end. Complex "
-     "types take any positive value for 1; the limit is for real ones",
+     "types take any positive value for 1, types 1 to 4 ignore it; the limit is for types -2 and 11",
      {.high = 4}},
     {P::perturbed, every_call, 0, 0,
      "returns how many pivots were replaced. If none were, 1 when rounding errors may have changed signs of pivots (type -2), the determinant or "
@@ -50,7 +50,7 @@ constexpr IntegerRow integers[] = {
     {P::peak_memory, nobody, 0, {}, "returns the kilobytes that the analysis needed at its peak"},
     {P::kept_memory, nobody, 0, {}, "returns the kilobytes that the analysis keeps"},
     {P::factor_memory, nobody, 0, {}, "returns the kilobytes of the factorization"},
-    {P::factor_size, every_call, -1, -1, "negative: returns the values in the factor; above 2147483647 as thousands, negated"},
+    {P::factor_size, every_call, -1, -1, "negative, or with the iterative solver: returns the values in the factor; above 2147483647 as thousands, negated"},
     {P::gflop, nobody, -1, -1, "returns the Gflop of a factorization"},
     {P::iteration, every_call, 0, 0,
      "returns the steps of the iteration of iparm(4), or a negative number when it failed; hand that back and the next call "
@@ -63,14 +63,14 @@ constexpr IntegerRow integers[] = {
     {P::parallel_factorization, analysis, 1, 0, "1: parallel factorization. Accepted; every value gives the same schedule"},
     {P::parallel_solve, analysis, 1, 0, "1: parallel solves. Accepted; every value gives the same schedule"},
     {P::solve_step, every_call, 0, {},
-     "single steps of a solve: 1 forward, 2 diagonal and backward. Symmetric indefinite types also have -2 diagonal, -3 backward, "
+     "single steps of a solve: 1 forward, whose results stand in the order of elimination, 2 diagonal and backward. Symmetric indefinite types also have -2 diagonal, -3 backward, "
      "-12 and -23 with the square root of the diagonal, for factors made with iparm(21) = 0; others go forward and backward at negative ones. Types 2 "
      "and 4 have the root of the diagonal in both steps. Nobody looks whether steps lose digits to small pivots, as types 1 and 3 may have them. 0: all"},
     {P::parallel_ordering, analysis, 0, 0, "1: nested dissection on all threads, which it uses in any case"},
     {P::single_precision, factorization, 0, 0, "1: single precision (types 1, -2, 11)"},
-    {P::supernode_width, analysis, 0, {}, "positive: most columns of a supernode"},
+    {P::supernode_width, analysis, 0, {}, "positive: most columns of a supernode. Beside 1 nothing is refused as `iparm(2)`: all but 0 and 1 mean 2"},
     {P::partial_solve, analysis, 0, 0,
-     "partial solves for the equations marked in perm: 1 with b and x of full length, where b counts as 0 in all others, 2 for these equations "
+     "partial solves for the equations marked in perm (all of them, where a positive `iparm(5)` has an order there): 1 with b and x of full length, where b counts as 0 in all others, 2 for these equations "
      "alone, which allows no single steps when they are many. Without effect beside iparm(38)"},
     {P::iterative_solver, every_call, 0, {},
      "1: iterative solver, types 1, 2, -2, 6 and 11. It refuses `iparm(26)`, `iparm(38)` and `iparm(31)` = 2, and ignores what concerns exact "
@@ -98,7 +98,7 @@ constexpr IntegerRow integers[] = {
     {P::files, analysis, 0, 0,
      "k > 0: the factor goes to files in the working directory, one for each of 2^k parts of the matrix, and memory holds one part at a "
      "time (types -2 and 6 in double precision)"},
-    {P::in_parts, analysis, 0, 0, "not 0: the factorization finishes one part of the tree after the other. Where you pass 1, 2 is returned, or 0 with one thread"},
+    {P::in_parts, analysis, 0, 0, "not 0: the factorization finishes one part of the tree after the other. 1 returns as 2, but everything as 0 with one thread and one part"},
     {P::parts, analysis, 0, 1, "how many parts; less than 1 counts as 1. Returns 1 when `iparm(51)` is 0"},
     {P::block, analysis, 0, {}, "equations come in blocks of this size"},
     {P::dense_tail, analysis, 0, {}, "trailing equations with many entries, which stay out of the ordering"},
