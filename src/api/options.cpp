@@ -19,7 +19,7 @@ constexpr IntegerRow integers[] = {
      "ordering: 0 minimum degree, 1 with constraints, 2 nested dissection, 3 METIS 5, 4 approximate minimum degree", {0, 4}},
     {P::threads, every_call, {}, {}, "threads; 0: as many as OpenMP grants, returned here"},
     {P::old_factor, every_call, 0, 0,
-     "10*L+K, K not 0: iterate with an older factor until corrections fall below 10^-L. Equations then hold to L-1 digits at least; x may have fewer, or none where "
+     "10*L+K, K not 0: iterate with an older factor until corrections fall below 10^-L; L = 0 counts as 12. Equations then hold to L-1 digits at least; x may have fewer, or none where "
      "the matrix is badly conditioned. K = 1: CGS, K = 2: CG, for real types. Positive: a new factor is made once that seems faster, so equal calls may "
      "return different digits. Negative: up to 150 steps without asking for the time. Inertia, inverses and single steps are those of the older matrix "
      "then, and so are solutions of a phase 33 that finds 0 here"},
