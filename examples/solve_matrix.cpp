@@ -36,7 +36,7 @@ static int solve(System& s, std::vector<double>& b, std::vector<double>& x)
     const int direct = 0, one = 1, silent = 0, everything = 13, release = -1;
     vextralinit(handle, &s.type, &direct, iparm, dparm, &error);
     if (error) return error;
-    if (s.type == -2) iparm[VEXTRAL_MATCHING] = iparm[VEXTRAL_PIVOTING] = 1;        // indefinite: seek good pivots of one and two rows
+    if (s.type == -2) iparm[VEXTRAL_SCALING] = iparm[VEXTRAL_MATCHING] = iparm[VEXTRAL_PIVOTING] = 1;        // indefinite: seek good pivots of one and two rows
     const auto call = [&](const int& phase, int& result) {
         vextral(handle, &one, &one, &s.type, &phase, &s.n, s.a.data(), s.ia.data(), s.ja.data(), nullptr, &one, iparm, &silent,
                 b.data(), x.data(), &result, dparm);
