@@ -98,7 +98,7 @@ constexpr IntegerRow integers[] = {
     {P::files, analysis, 0, 0,
      "k > 0: the factor goes to files in the working directory, one for each of 2^k parts of the matrix, and memory holds one part at a "
      "time (types -2 and 6 in double precision)"},
-    {P::in_parts, analysis, 0, 0, "not 0: the factorization finishes one part of the tree after the other. 1 returns as 2, but everything as 0 with one thread and one part"},
+    {P::in_parts, analysis, 0, 0, "not 0: the factorization finishes one part of the tree after the other. 1 returns as 2, but everything as 0 with one thread and `iparm(52)` = 1"},
     {P::parts, analysis, 0, 1, "how many parts; less than 1 counts as 1. Returns 1 when `iparm(51)` is 0"},
     {P::block, analysis, 0, {}, "equations come in blocks of this size"},
     {P::dense_tail, analysis, 0, {}, "trailing equations with many entries, which stay out of the ordering"},
