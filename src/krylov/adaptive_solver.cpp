@@ -151,7 +151,7 @@ public:
             Sparse<T> own;
             const Entries<T> A = entries_of(call, own);
             const bool is_definite = call.may_choose && may_be_definite(A), counts = call.expected_negative > 0;      // who has a number wants to hear one
-            known = {.ways = call.may_choose ? ways_for(A, is_definite, counts) : Ways(wanted_ways(rules, call)), .position = {}, .n = call.n, .values = 0,
+            known = {.ways = call.may_choose ? ways_for(A, is_definite, counts) : Ways(wanted_ways(rules, call)), .order = {}, .n = call.n, .values = 0,
                      .is_complex = call.is_complex, .chooses = call.may_choose, .is_definite = is_definite};
         } else ways_.renew(values != known.values || call.phase != 33, call.phase == 33);
         known.values = values;
@@ -178,8 +178,8 @@ private:
     /// Null for ways that take the matrix as it is.
     MovedSystem<T>* moved(Way way)
     {
-        if (way != Way::sparse || known_.position.empty()) return nullptr;
-        if (!moved_) moved_.emplace(known_.position, call_, rules_.tol);
+        if (way != Way::sparse || known_.order.is_empty()) return nullptr;
+        if (!moved_) moved_.emplace(known_.order, call_, rules_.tol);
         return &*moved_;
     }
 
@@ -252,7 +252,7 @@ private:
     {
         if (call_.phase == 33 && !call_.may_change && !way.begun) return std::make_shared<Means>();     // callers of the companion library wanted none
         Sparse<T> own;
-        if (way.way == Way::sparse && known_.is_definite && known_.position.empty()) known_.position = near_positions(entries_of(call_, own));
+        if (way.way == Way::sparse && known_.is_definite) known_.order.find(entries_of(call_, own).rows);
         MovedSystem<T>* const other = moved(way.way);
         const IterativeSolver* const earlier = way.begun ? &way.begun->iterations() : nullptr;
         const auto result = std::make_shared<Means>(std::in_place_type<IterativeSolver>, rules_for(way.way), other ? other->call() : call_, earlier);

@@ -25,7 +25,7 @@ public:
     /// What calls leave for later ones. Nothing in it depends on values but what the ways have ready.
     struct Known {
         Ways ways;
-        std::vector<int> position;      // of each row, where an incomplete factor needs another order
+        NearOrder order;                // for the incomplete factor of a definite matrix
         int n = 0;                      // of the matrix that all this is for; 0: there was none
         std::uint64_t values = 0;       // of the same: see sparse/fingerprint.h
         bool is_complex = false;

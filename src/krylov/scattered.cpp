@@ -8,7 +8,6 @@
 
 #include "krylov/spatial.h"
 #include "sparse/adjacency.h"
-#include "sparse/algebra.h"
 #include "sparse/permutation.h"
 
 namespace vx {
@@ -32,11 +31,12 @@ double share_out_of_reach(const Rows& rows)
 namespace {
 
 /// Between neighbours, as a part of all rows.
-template <class T> double average_distance(const Entries<T>& A)
+double average_distance(const Rows& rows)
 {
     double sum = 0;
-    A.each([&](int i, int j, T) { sum += std::abs(i - j); });
-    return sum / A.rows.n / A.rows.entries();
+    for (int i = 0; i < rows.n; ++i)
+        for (int k = rows.first(i); k < rows.end(i); ++k) sum += std::abs(i - rows.column(k));
+    return sum / rows.n / rows.entries();
 }
 
 std::vector<int> positions(const std::vector<int>& order)
@@ -49,11 +49,11 @@ std::vector<int> positions(const std::vector<int>& order)
 } // namespace
 
 /// All searches are slow in such a matrix, but a first one can help the others.
-template <class T> std::vector<int> near_positions(const Entries<T>& A)
+void NearOrder::find(const Rows& rows)
 {
     constexpr double far = 0.1;                 // nearer ones gain less than the order takes
-    if (average_distance(A) <= far) return {};
-    const Pattern given = adjacency_of_triangle(A.rows);
+    if (!is_empty() || average_distance(rows) <= far) return;
+    const Pattern given = adjacency_of_triangle(rows);
     const std::vector<int> order = order_by_search(given);
     std::vector<int> position = positions(order);
     const auto from = [&](int k) { return order[k]; };
@@ -61,9 +61,18 @@ template <class T> std::vector<int> near_positions(const Entries<T>& A)
     const Pattern graph = filtered(given, given.n, from, to, [](int, int) { return true; });
     const std::vector<int> near = positions(order_by_levels(graph));
     for (int& p : position) p = near[p];
-    return position;
+    position_ = std::move(position);
 }
-template std::vector<int> near_positions(const Entries<double>&);
-template std::vector<int> near_positions(const Entries<Complex>&);
+
+const Arranged& NearOrder::place(const Rows& rows)
+{
+    if (pattern_.matches(rows)) return placed_;
+    pattern_ = {};                              // also if there is no memory for what follows
+    placed_ = permute(rows, position_, true);
+    for (int& start : placed_.start) ++start;
+    for (int& column : placed_.column) ++column;
+    pattern_ = PatternPrint(rows);
+    return placed_;
+}
 
 } // namespace vx

@@ -4,15 +4,32 @@
 #include <vector>
 
 #include "krylov/iterative_solver.h"
+#include "sparse/arrange.h"
+#include "sparse/fingerprint.h"
 
 namespace vx {
 
 /// The share of entries in columns that no row shortly before has used. Steps wait for the memory there.
 double share_out_of_reach(const Rows& rows);
 
-/// Where each row of a symmetric matrix has to go if neighbours are to stand near each other: steps wait less for the memory then, and an incomplete factor
-/// is better. Empty where they are near enough.
-template <class T> std::vector<int> near_positions(const Entries<T>& A);
+/// An order for a symmetric matrix whose neighbours are far from each other, which brings them together: steps wait less for the memory then, and an
+/// incomplete factor is better. It depends on the pattern alone.
+class NearOrder {
+public:
+    /// Does nothing if there is an order already, or where neighbours are near enough.
+    void find(const Rows& rows);
+    bool is_empty() const { return position_.empty(); }
+
+    /// Where each row goes.
+    const std::vector<int>& position() const { return position_; }
+    /// The entries of a matrix in this order, numbered from 1.
+    const Arranged& place(const Rows& rows);
+
+private:
+    std::vector<int> position_;
+    Arranged placed_;
+    PatternPrint pattern_;                      // of the matrix whose entries these are
+};
 
 /// One right-hand side, with the caller's matrix or one in another order.
 template <class T> struct Task {
@@ -21,21 +38,15 @@ template <class T> struct Task {
     std::span<const T> b, guess;                // guess: where to begin, if that is better than zero
 };
 
-/// The caller's system in another order. It lives as long as the call, since the next one may have other values.
+/// The caller's system in such an order. It lives as long as the call, since the next one may have other values.
 template <class T> class MovedSystem {
 public:
-    MovedSystem(std::span<const int> position, const IterativeCall& original, double tolerance)
-        : position_(position), matrix_(moved(original)), call_(original), b_(original.n), guess_(original.n), A_(matrix_of(call()), original.threads, tolerance)
+    MovedSystem(NearOrder& order, const IterativeCall& original, double tolerance)
+        : position_(order.position()), call_(original), b_(original.n), guess_(original.n), A_(moved(order), original.threads, tolerance)
     {
     }
 
-    const IterativeCall& call()
-    {
-        call_.ia = matrix_.start.data();
-        call_.ja = matrix_.column.data();
-        call_.a = reinterpret_cast<const double*>(matrix_.value.data());
-        return call_;
-    }
+    const IterativeCall& call() const { return call_; }
     /// Holds until the next one.
     Task<T> move(const Task<T>& original)
     {
@@ -48,18 +59,22 @@ public:
     }
 
 private:
-    Sparse<T> moved(const IterativeCall& original) const
+    Matrix moved(NearOrder& order)
     {
-        Sparse<T> own, result = permuted<T>(entries_of(original, own), position_);
-        for (int& start : result.start) ++start;
-        for (int& column : result.column) ++column;
-        return result;
+        Sparse<T> own;
+        const Entries<T> A = entries_of(call_, own);
+        const Arranged& placed = order.place(A.rows);
+        values_.reserve(placed.source.size());
+        for (const int source : placed.source) values_.push_back(A.values[source]);
+        call_.ia = placed.start.data();
+        call_.ja = placed.column.data();
+        call_.a = reinterpret_cast<const double*>(values_.data());
+        return matrix_of(call_);
     }
 
     const std::span<const int> position_;
-    const Sparse<T> matrix_;                    // numbered from 1
     IterativeCall call_;
-    std::vector<T> b_, guess_;
+    std::vector<T> values_, b_, guess_;
     const CallersSystem<T> A_;
 };
 
