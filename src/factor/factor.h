@@ -37,7 +37,6 @@ struct Summary {
 struct Determinant {
     double log = 0;                 // of the modulus, for the caller's own matrix
     double phase = 0;               // complex types
-    double least_pivot = 0, largest_pivot = 0;      // as those of the Summary
     bool doubtful = false;          // may be wrong
 };
 

@@ -169,34 +169,10 @@ Summary summarize(const Analysis& analysis, const Factor& factor)
 Determinant determinant(const Analysis& analysis, const Factor& factor)
 {
     return with_field(factor.type, factor.options, [&]<class F>(F) {
-        const auto diagonal = diagonal_of<Diagonal<F>>(analysis, factor);
-        auto product = diagonal.determinant;
+        auto product = diagonal_of<Diagonal<F>>(analysis, factor).determinant;
         if (is_complex(factor.type) && is_odd(analysis.matched_row)) product.multiply(-1);
         Determinant result{product.logarithm() - (factor.scaling ? factor.scaling->log_product() : 0)};
         if (is_complex(factor.type) && !is_hermitian(factor.type)) result.phase = product.phase();
-        result.least_pivot = diagonal.least;
-        result.largest_pivot = diagonal.largest;
-        return result;
-    });
-}
-
-PivotSizes pivot_sizes(const Analysis& a, const Factor& factor)
-{
-    return with_field(factor.type, factor.options, [&]<class F>(F) {
-        PivotSizes result{std::numeric_limits<double>::infinity(), 0};
-        const auto* const values = factor.lower_block<typename F::Value>(a, 0).data;
-        const int* const first_column = a.first_column.data();
-        const std::int64_t* const start = a.lower_start.data();
-        const auto see = [&](const auto& pivot) INLINED {
-            const double size = F::magnitude(pivot);
-            if (size > result.largest) result.largest = size;       // hardly ever, so nothing waits for it
-            if (size < result.least) result.least = size;
-        };
-        for (int s = 0; first_column[s] < a.n - a.plan.schur; ++s) {
-            see(values[start[s]]);
-            const int width = first_column[s + 1] - first_column[s];
-            for (int k = 1; k < width; ++k) see(values[start[s] + k * (a.lower_height(s) + std::int64_t(1))]);
-        }
         return result;
     });
 }

@@ -16,10 +16,6 @@ Summary summarize(const Analysis& analysis, const Factor& factor);
 /// That of a finished factor. Takes as long as a tenth of the factorization of very sparse matrices, so only who wants it asks.
 Determinant determinant(const Analysis& analysis, const Factor& factor);
 
-/// Moduli on the diagonal of the factor, without the time for a determinant.
-struct PivotSizes { double least, largest; };
-PivotSizes pivot_sizes(const Analysis& analysis, const Factor& factor);
-
 /// From the order of elimination to that of the pivots. Interchanges of 1×1 and 2×2 pivots are those of LAPACK, inside each
 /// supernode.
 void interchange(const Analysis& analysis, const Factor& factor, int* perm);

@@ -2,19 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <new>
-#include <numeric>
 #include <utility>
 #include <vector>
 
 #include "base/error.h"
 #include "base/part_file.h"
-#include "base/random.h"
 #include "base/threads.h"
 #include "inverse/columns.h"
 #include "inverse/places.h"
-#include "solve/error_bounds.h"
 #include "solve/other_factors.h"
 #include "solve/other_matrices.h"
 #include "sparse/arrange.h"

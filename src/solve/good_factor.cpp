@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "base/error.h"
-#include "factor/summary.h"
 #include "solve/error_bounds.h"
 #include "solve/singular.h"
 #include "solve/sizes.h"
@@ -73,7 +72,7 @@ bool make_factor(Job job, const FactorUse& use, Factor& factor)
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot, "the matrix is singular: rounding errors are all that is left of a pivot");
     }
     // Entries of L grow like those of U, so the square counts: half of the digits are left. Pivots of circuits on their diagonal grow 1e3 times at most.
-    const auto has_grown = [&] { return factor.summary.perturbed > 0 || pivot_sizes(analysis, factor).largest > 1e4; };
+    const auto has_grown = [&] { return factor.summary.perturbed > 0 || factor.summary.largest_pivot > 1e4; };
     if (may_analyse && analysis.plan.prefers_diagonal && has_grown()) return false;
     const bool may_be_outdated = !use.is_refined && analysis.plan.schur == 0 && has_old_matching(analysis, factor);
     factor.summary.doubtful = may_be_outdated && has_grown() && !is_stable(job.matrix, analysis, factor);

@@ -1,13 +1,10 @@
 #include "solve/refine.h"
 
-#include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <limits>
 #include <optional>
 #include <span>
 #include <utility>
-#include <vector>
 
 #include "base/text.h"
 #include "base/vector.h"
@@ -17,7 +14,6 @@
 #include "solve/other_factors.h"
 #include "solve/partial.h"
 #include "solve/together.h"
-#include "sparse/product.h"
 #include "sparse/values.h"
 
 namespace vx {
