@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <set>
-#include <utility>
 #include <vector>
 
 #include "solve/other_factors.h"
@@ -13,46 +12,21 @@ namespace vx {
 
 namespace {
 
-constexpr int patient = 60;                             // steps of GMRES
+/// What is asked of the caller's factor.
+enum class Effort {
+    trial,      // whether x will do as it is
+    usual,      // refinement and a few steps of GMRES
+    patient     // as many steps as replaced pivots may need. x counts if a known vector is found by them, too
+};
+
+constexpr int many_iterations = 60;
 
 /// The best x for a right-hand side.
 struct Answer {
-    using Rank = std::pair<Verdict, double>;        // the less, the better
-
     const double* b;
     double* x;
-    Rank rank = {Verdict::contradiction, 0};        // nobody has looked yet
-    Quality quality = {};
-    bool stands_out = false;                        // leaves far less of b than the last one that was tried
+    Found best = {};
     bool is_final = false;
-
-    /// By what is left of b. Doubtful ones share a rank, but stand behind those whose matrix has proven to be regular.
-    static Rank rank_of(const Solution& solution)
-    {
-        const Verdict verdict = solution.verdict();
-        const bool is_doubtful = verdict == Verdict::digits_missing || verdict == Verdict::singular;
-        return {!is_doubtful ? verdict : is_regular(solution.proof()) ? Verdict::digits_missing : Verdict::singular, left_of_b(solution.quality())};
-    }
-
-    void take(Solution& solution, const std::vector<double>& other, bool is_own)
-    {
-        constexpr double digit = 0.1, twelve_digits = 1e-12;
-        const Quality& now = solution.quality();
-        const Rank found = rank_of(solution);
-        const bool gains = found < Rank{rank.first, digit * rank.second};
-        stands_out = rank < Rank{found.first, digit * found.second};
-        const bool may_be_better = solution.proof().is_tried && solution.proof().fit == 0 && now.backward > twelve_digits;
-        const bool fits = !is_own && solution.verdict() <= Verdict::digits_missing && !may_be_better;
-        const bool is_only_long = fits && found.first == Verdict::digits_missing && distance(now, solution.proof()) <= 1;
-        const bool drifts = vx::drifts(quality, now.fitted.terms, now) && !solution.has_regular_matrix();
-        const bool was_enough = fits && (drifts || (!gains && !stands_out));        // it can't be had much better
-        is_final = was_enough || (drifts ? solution.is_singular() : solution.is_final() || is_only_long);
-        const bool are_alike = found.first == rank.first && !gains && !stands_out;
-        if (drifts || !(are_alike ? now.backward < quality.backward : found < rank)) return;
-        std::ranges::copy(other, x);
-        rank = found;
-        quality = now;
-    }
 };
 
 class Search {
@@ -71,7 +45,7 @@ private:
     bool will_do() const;
     bool needs_patience() const;
     bool work_with(Pivots pivots);
-    void work_with(const System& with, bool is_own, int most = most_iterations);
+    void work_with(const System& with, Effort effort = Effort::usual);
     std::vector<double> solve_anew(const System& with, const std::vector<Answer*>& open);
 
     const System& system_;
@@ -83,28 +57,31 @@ private:
     bool is_singular_ = false, lacks_memory_ = false;
 };
 
-/// With the factor of the system, or another one, for all that need it. most: steps of GMRES. With 0 a trial may accept x as it is.
-void Search::work_with(const System& with, bool is_own, int most)
+/// With the caller's factor, or another one, for all that need it.
+void Search::work_with(const System& with, Effort effort)
 {
+    const bool is_own = &with == &system_;
     std::vector<Answer*> open;
     for (Answer& answer : answers_)
         if (!answer.is_final) open.push_back(&answer);
     const std::size_t length = system_.length();
     const std::vector<double> anew = is_own ? std::vector<double>() : solve_anew(with, open);        // errors that hide from one may hide there from all
-    constexpr double all_digits = 1e-14;                // which another factor mostly finds with a single step
-    Proof proof = proof_for(with);
-    if (!is_own) proof.rounding = std::min(proof.rounding, all_digits);
-    proof.is_doubtful = system_.factor.summary.perturbed > 0;
+    const Proof proof = is_own ? proof_for(with) : proof_for_other(with, system_);
+    const int most = effort == Effort::patient ? many_iterations : most_iterations;
     for (std::size_t k = 0; k < open.size(); ++k) {
         Answer& answer = *open[k];
         const double* const start = is_own ? answer.x : &anew[k * length];
         std::vector<double> x(start, start + length);
         Solution solution(equations_, with, proof, answer.b, x.data());
-        if (most > 0) steps_ += solution.improve(most);
-        else solution.prove(0);
-        if (most > most_iterations && !solution.has_regular_matrix(most)) continue;
-        answer.take(solution, x, is_own);
-        is_singular_ |= solution.is_singular();
+        if (effort == Effort::trial) solution.prove(0);
+        else steps_ += solution.improve(most);
+        if (effort == Effort::patient && !solution.passes_trial(most)) continue;
+        const Found found = solution.found(answer.best.quality);
+        is_singular_ |= found.is_singular;
+        answer.is_final = is_over(found, answer.best);
+        if (!is_better(found, answer.best)) continue;
+        answer.best = found;
+        std::ranges::copy(x, answer.x);
     }
 }
 
@@ -123,7 +100,7 @@ bool Search::work_with(Pivots pivots)
     if (!tried_.insert(pivots).second) return false;
     const auto other = other_factor(first_, pivots, lacks_memory_);
     if (!other) return false;
-    work_with(with_factor(system_, *other), false);
+    work_with(with_factor(system_, *other));
     if (!is_open()) note_success(system_.factor, *other);
     if (other->orthogonal && other->orthogonal->missing() > 0)
         for (Answer& answer : answers_) answer.is_final = true;         // no other factor can help
@@ -141,14 +118,14 @@ bool Search::gives_way() const
 bool Search::will_do() const
 {
     constexpr double large = 1e8;                       // operations, of which a factor without pivots may take a hundred times as many
-    return first_.analysis.operations > large && std::ranges::all_of(answers_, [](const Answer& a) { return a.rank.first <= Verdict::digits_missing; });
+    return first_.analysis.operations > large && std::ranges::all_of(answers_, [](const Answer& a) { return rank(a.best) <= Verdict::digits_missing; });
 }
 
 /// Whether GMRES may find with more steps what takes a factor without pivots much longer.
 bool Search::needs_patience() const
 {
     const int perturbed = system_.factor.summary.perturbed;
-    return !is_singular_ && perturbed > most_iterations && perturbed < patient;
+    return !is_singular_ && perturbed > most_iterations && perturbed < many_iterations;
 }
 
 Verdict Search::run(RefineResult& result)
@@ -156,17 +133,18 @@ Verdict Search::run(RefineResult& result)
     constexpr Pivots usual[] = {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::triangle, Pivots::reflections, Pivots::large_entries};
     constexpr Pivots for_singular[] = {Pivots::reflections, Pivots::large_entries, Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::triangle};
     const bool gives_way = this->gives_way();
-    work_with(system_, true, gives_way ? 0 : most_iterations);
+    work_with(system_, gives_way ? Effort::trial : Effort::usual);
     const bool has_tried = gives_way && is_open() && (work_with(Pivots::earlier) || work_with(Pivots::pairs));
-    if (gives_way && !has_tried && is_open()) work_with(system_, true);
+    if (gives_way && !has_tried && is_open()) work_with(system_);
     for (const Pivots pivots : is_singular_ ? for_singular : usual) {
         const bool is_dear = pivots == Pivots::reflections || (pivots == Pivots::rows && is_symmetric(first_.factor.type));
         if (!is_open() || (is_dear && will_do())) break;
-        if (pivots == Pivots::reflections && needs_patience()) work_with(system_, true, patient);
+        if (pivots == Pivots::reflections && needs_patience()) work_with(system_, Effort::patient);
         if (is_open()) work_with(pivots);
     }
     result.steps += steps_;
-    const Verdict worst = std::ranges::max(answers_, {}, &Answer::rank).rank.first;
+    Verdict worst = Verdict::accepted;
+    for (const Answer& answer : answers_) worst = std::max(worst, rank(answer.best));
     result.lacks_memory |= worst >= Verdict::wrong && lacks_memory_;
     return worst;
 }

@@ -14,7 +14,7 @@ namespace vx {
 
 namespace {
 
-constexpr double ten_digits = 1e-10, six_digits = 1e-6, four_digits = 1e-4, two_digits = 0.01;
+constexpr double ten_digits = 1e-10, six_digits = 1e-6, four_digits = 1e-4;
 
 /// The largest error in relation to its unknown, or to a share of the largest one.
 double relative_error(Equations& equations, const double* x, const double* known, double share)
@@ -36,14 +36,6 @@ Solution::Solution(Equations& equations, const System& with, const Proof& proof,
 {
     distance_ = look(x);
     std::swap(best_, next_);
-}
-
-bool drifts(const Quality& before, double change, const Quality& now)
-{
-    constexpr double much = 100, largest_condition = 1e11;
-    const bool was_solution = judge(before, {.is_doubtful = true}) <= Verdict::singular;
-    const double condition = change / (before.fitted.residual + now.fitted.residual);       // at least: the matrix makes no more than that of the change
-    return was_solution && change > much * before.fitted.terms && condition > largest_condition;
 }
 
 /// Returns how far another x is from what is wanted.
@@ -137,7 +129,7 @@ int Solution::shorten()
 {
     constexpr double rounding = 1e-14;
     const bool is_singular = with_.orthogonal && with_.orthogonal->missing() > 0;
-    const bool may_be_long = proof_.is_doubtful && best_.quality.is_long() && (verdict() != Verdict::accepted || (proof_.is_tried && !is_regular(proof_)));
+    const bool may_be_long = proof_.is_doubtful && best_.quality.is_long() && (verdict() != Verdict::accepted || (proof_.trial && !has_passed_trial(proof_)));
     if (with_.null_space || verdict() == Verdict::wrong || !(is_singular || may_be_long)) return 0;
     const auto null_space = NullSpace::of(with_, equations_);
     if (null_space->is_empty()) return 0;
@@ -160,7 +152,7 @@ int Solution::shorten()
 void Solution::look_for_null_vector()
 {
     constexpr double rounding = 1e-14;
-    if (best_.quality.backward > proof_.equations || history_.back().second <= two_digits) return;
+    if (best_.quality.backward > proof_.equations || is_found(history_.back().second)) return;
     std::vector<double> missed(x_, x_ + equations_.length());
     std::transform(missed.begin(), missed.end(), known_, missed.begin(), std::minus());
     const Fit fit = equations_.image(missed.data());
@@ -170,22 +162,17 @@ void Solution::look_for_null_vector()
 /// Solves for a known solution that is as large as x, by the same means. Where the equations hold long before x is right, that tells.
 void Solution::look_for_known(int most)
 {
-    if (known_ || proof_.is_tried || is_singular() || with_.factor.options.single_precision) return;
-    constexpr double rounding = 1e-13;
+    if (known_ || proof_.trial || is_singular() || with_.factor.options.single_precision) return;
     std::vector<double> known(equations_.length()), b(known.size()), x(known.size());
     for (std::size_t i = 0; i < known.size(); ++i) known[i] = random_number(i, 0.5, 1.5) * std::abs(x_[i]);
     equations_.product().multiply(1, known.data(), b.data());
     with_.solve(1, b.data(), x.data());
-    Solution trial(equations_, with_, proof_, b.data(), x.data(), known.data());
-    trial.refine();
-    trial.look_for_null_vector();
-    trial.iterate(most);
-    const auto [least, error] = std::ranges::min(trial.history_);
-    proof_.is_tried = true;
-    proof_.error = relative_error(equations_, x.data(), known.data(), four_digits);        // small unknowns have the errors of large ones
-    const bool may_be_better = error > two_digits ? most == 0 || least > rounding : error > four_digits;         // with another factor. Else the matrix tells no more
-    proof_.fit = may_be_better ? 0 : 15 * std::max(least, 0x1p-53);
-    proof_.is_singular = trial.is_singular_;
+    Solution again(equations_, with_, proof_, b.data(), x.data(), known.data());
+    again.refine();
+    again.look_for_null_vector();
+    again.iterate(most);
+    const auto [fit, error] = std::ranges::min(again.history_);
+    proof_.trial = {fit, error, relative_error(equations_, x.data(), known.data(), four_digits), most > 0, again.is_singular_};
     distance_ = vx::distance(best_.quality, proof_);
 }
 
@@ -194,10 +181,10 @@ void Solution::prove(int most)
     if (needs_trial(best_.quality, proof_)) look_for_known(most);
 }
 
-bool Solution::has_regular_matrix(int most)
+bool Solution::passes_trial(int most)
 {
     look_for_known(most);
-    return is_regular(proof_);
+    return has_passed_trial(proof_);
 }
 
 int Solution::improve(int most)
@@ -213,10 +200,11 @@ int Solution::improve(int most)
     return steps;
 }
 
-bool Solution::is_final() const
+Found Solution::found(const Quality& best)
 {
-    const Verdict verdict = this->verdict();
-    return verdict == Verdict::accepted || verdict == Verdict::contradiction || (is_singular() && verdict <= Verdict::singular);
+    const Quality& now = best_.quality;
+    const bool drifts = vx::drifts(best, now.fitted.terms, now) && !passes_trial();
+    return {verdict(), left_of_b(now), now, proof_, is_singular(), drifts};
 }
 
 } // namespace vx

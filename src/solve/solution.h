@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <functional>
 #include <utility>
 #include <vector>
@@ -13,10 +12,6 @@ namespace vx {
 /// Steps of GMRES that are worth a try.
 inline constexpr int most_iterations = 20;
 
-/// Solutions of singular systems drift along null vectors without end, and optimisers want moderate ones: x must not grow a hundredfold for the sake of a
-/// residual that hardly changes. change: the size of the step.
-bool drifts(const Quality& before, double change, const Quality& now);
-
 /// An x for one right-hand side, which gets better with the factor that found it.
 class Solution {
 public:
@@ -28,19 +23,17 @@ public:
     /// A trial, if it may change the verdict. most: steps of GMRES for that.
     void prove(int most = most_iterations);
     /// Whether a trial shows that no null vector matters to x.
-    bool has_regular_matrix(int most = most_iterations);
+    bool passes_trial(int most = most_iterations);
 
-    Verdict verdict() const { return is_contradiction_ ? Verdict::contradiction : judge(best_.quality, proof_); }
-    const Quality& quality() const { return best_.quality; }
-    const Proof& proof() const { return proof_; }
-
-    /// Whether no other factor is needed.
-    bool is_final() const;
-    /// Whether the matrix turned out to be singular.
-    bool is_singular() const { return is_singular_ || proof_.is_singular; }
+    /// What is known of x, beside the best one so far.
+    Found found(const Quality& best);
 
 private:
     using Solve = std::function<void(double* change)>;
+
+    Verdict verdict() const { return is_contradiction_ ? Verdict::contradiction : judge(best_.quality, proof_); }
+    /// Whether the matrix turned out to be singular.
+    bool is_singular() const { return is_singular_ || (proof_.trial && proof_.trial->is_singular); }
 
     double look(const double* x);
     int correct(int most, const Solve& solve);

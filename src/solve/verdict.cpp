@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "solve/system.h"
 
@@ -9,7 +10,7 @@ namespace vx {
 
 namespace {
 
-constexpr double rounding = 0x1p-53, four_digits = 1e-4, two_digits = 0.01;
+constexpr double rounding = 0x1p-53, thirteen_digits = 1e-13, twelve_digits = 1e-12, four_digits = 1e-4, two_digits = 0.01;
 constexpr double well_away = 0.1;               // from the limit of condition 2
 
 /// How much is left of b, with rounding errors of the terms, in relation to four digits.
@@ -21,7 +22,7 @@ double left_of_b(const Fit& fit)
 /// Condition 2.
 bool has_digits(const Quality& x, const Proof& proof)
 {
-    return proof.is_regular || left_of_b(x) <= 1 || is_regular(proof);
+    return proof.is_regular || left_of_b(x) <= 1 || has_passed_trial(proof);
 }
 
 /// x meets b as a whole to eight digits, and to four whatever the units are, rounding errors included.
@@ -31,6 +32,19 @@ bool meets_b(const Quality& x)
     return x.given.residual <= eight_digits * x.given.right_side && vx::left_of_b(x) <= 1;
 }
 
+/// Whether another factor may find digits that a trial missed. Where rounding errors are all that was left, the matrix tells no more.
+bool misses_digits(const Trial& trial)
+{
+    return is_found(trial.error) ? trial.error > four_digits : !trial.has_iterated || trial.fit > thirteen_digits;
+}
+
+/// Whether x is better by its verdict, or leaves a digit less of b.
+bool stands_out(const Found& x, const Found& other)
+{
+    constexpr double digit = 0.1;
+    return std::pair(rank(x), x.left) < std::pair(rank(other), digit * other.left);
+}
+
 } // namespace
 
 double left_of_b(const Quality& x)
@@ -38,7 +52,9 @@ double left_of_b(const Quality& x)
     return std::isfinite(x.backward) ? std::max(left_of_b(x.given), left_of_b(x.fitted)) : std::numeric_limits<double>::infinity();
 }
 
-bool is_regular(const Proof& proof) { return proof.is_tried && proof.error <= two_digits && !proof.is_singular; }
+bool is_found(double error) { return error <= two_digits; }
+
+bool has_passed_trial(const Proof& proof) { return proof.trial && is_found(proof.trial->error_at_last) && !proof.trial->is_singular; }
 
 Proof proof_for(const System& with)
 {
@@ -54,10 +70,20 @@ Proof proof_for(const System& with)
     return proof;
 }
 
+Proof proof_for_other(const System& with, const System& callers)
+{
+    Proof proof = proof_for(with);
+    proof.rounding = std::min(proof.rounding, proof.all_digits);
+    proof.is_own = false;
+    proof.is_doubtful = callers.factor.summary.perturbed > 0;
+    return proof;
+}
+
 double distance(const Quality& x, const Proof& proof)
 {
-    const double enough = std::min(proof.is_tried ? std::max(proof.fit, proof.rounding) : proof.rounding, proof.equations);
-    return x.backward / enough;
+    constexpr double about = 15;
+    const double known = proof.trial && !misses_digits(*proof.trial) ? about * std::max(proof.trial->fit, rounding) : 0;
+    return x.backward / std::min(std::max(known, proof.rounding), proof.equations);
 }
 
 bool needs_trial(const Quality& x, const Proof& proof)
@@ -74,5 +100,36 @@ Verdict judge(const Quality& x, const Proof& proof)
 }
 
 bool is_short(double backward, double share) { return share > 0 && left_of_b({.residual = backward, .right_side = share, .terms = 1}) <= well_away; }
+
+bool drifts(const Quality& before, double change, const Quality& now)
+{
+    constexpr double much = 100, largest_condition = 1e11;
+    const bool was_solution = judge(before, {.is_doubtful = true}) <= Verdict::singular;
+    const double condition = change / (before.fitted.residual + now.fitted.residual);       // at least: the matrix makes no more than that of the change
+    return was_solution && change > much * before.fitted.terms && condition > largest_condition;
+}
+
+Verdict rank(const Found& x)
+{
+    const bool is_doubtful = x.verdict == Verdict::digits_missing || x.verdict == Verdict::singular;
+    return !is_doubtful ? x.verdict : has_passed_trial(x.proof) ? Verdict::digits_missing : Verdict::singular;
+}
+
+/// Within a digit, the equations tell.
+bool is_better(const Found& x, const Found& best)
+{
+    return !x.drifts && (stands_out(x, best) || (!stands_out(best, x) && x.quality.backward < best.quality.backward));
+}
+
+/// Another factor ends the search if its x can't be had much better.
+bool is_over(const Found& x, const Found& best)
+{
+    const bool may_be_better = x.proof.trial && misses_digits(*x.proof.trial) && x.quality.backward > twelve_digits;
+    const bool will_do = !x.proof.is_own && x.verdict <= Verdict::digits_missing && !may_be_better;
+    if (x.drifts) return x.is_singular || will_do;
+    if (x.verdict == Verdict::accepted || x.verdict == Verdict::contradiction || (x.is_singular && x.verdict <= Verdict::singular)) return true;
+    const bool is_only_long = has_passed_trial(x.proof) && distance(x.quality, x.proof) <= 1;
+    return will_do && (is_only_long || (!stands_out(x, best) && !stands_out(best, x)));
+}
 
 } // namespace vx

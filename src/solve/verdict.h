@@ -1,6 +1,7 @@
 #pragma once
 
 #include <limits>
+#include <optional>
 
 #include "sparse/product.h"
 
@@ -31,23 +32,31 @@ struct Quality {
     bool is_long() const { return fitted.terms > 1e4 * fitted.right_side; }
 };
 
+/// What became of the known vector.
+struct Trial {
+    double fit, error;              // the smallest |r| / s on the way, and the largest relative error of an entry there
+    double error_at_last = 1;       // the same in the end, where small entries may have errors of large ones
+    bool has_iterated = false;      // GMRES has done what it could
+    bool is_singular = false;       // a null vector of the matrix turned up
+};
+
 /// What is asked of x, and what the factor that it comes from has shown.
 struct Proof {
     double equations = 1e-10;       // the largest |r| / s for condition 1
     double rounding = 1e-13;        // and for condition 3
     double all_digits = 1e-14;      // above that a nearly singular matrix is worth another step: x gets digits that its equations hardly show
+    bool is_own = true;             // the factor is that of the caller. Others may find a better x
     bool is_doubtful = false;       // pivots were replaced: the matrix may be nearly singular
-    bool is_regular = false;        // pivots are too much alike for that. Then x is as long as it has to be, whatever condition 2 says
-
-    bool is_tried = false;          // there was a trial:
-    double fit = 0;                 // then an x that fits so well will do, too
-    double error = 1;               // the largest relative error of an entry of the known vector
-    bool is_singular = false;       // a null vector of the matrix turned up
+    bool is_regular = false;        // pivots are too much alike for that, or singular matrices of this type have no factor. Then x is as long as it has to be
+    std::optional<Trial> trial = {};
 };
 
 /// What is asked of an x from this factor: less of one in single precision, three digits and six; more where pivots were replaced, and all digits that there are
 /// if callers want more than two steps of refinement then (iparm(8), SolveOptions::thorough).
 Proof proof_for(const System& with);
+
+/// The same for another factor than the caller's, which mostly finds all digits with a single step. Doubts about the matrix remain.
+Proof proof_for_other(const System& with, const System& callers);
 
 enum class Verdict {
     accepted,           // error 0, like the next two
@@ -61,8 +70,11 @@ enum class Verdict {
 /// one that leaves less is wanted. A singular matrix has long ones, too, which meet each equation, but b far worse.
 double left_of_b(const Quality& x);
 
+/// Whether a known vector counts as found again, by its largest relative error.
+bool is_found(double error);
+
 /// Whether a trial has shown that no null vector matters to x. Then it may be as long as it is.
-bool is_regular(const Proof& proof);
+bool has_passed_trial(const Proof& proof);
 
 /// How far x is from condition 3, which it meets with 1 or less.
 double distance(const Quality& x, const Proof& proof);
@@ -74,5 +86,28 @@ bool needs_trial(const Quality& x, const Proof& proof);
 
 /// Whether an equation keeps condition 2 by itself. share: |b| / s. If all of them do, x keeps it in any units.
 bool is_short(double backward, double share);
+
+/// Solutions of singular systems drift along null vectors without end, and optimisers want moderate ones: x must not grow a hundredfold for the sake of a
+/// residual that hardly changes. change: the size of the step.
+bool drifts(const Quality& before, double change, const Quality& now);
+
+/// An x that a factor has led to, and what is known of it then. The search for a better one compares them.
+struct Found {
+    Verdict verdict = Verdict::contradiction;       // nobody has looked yet
+    double left = 0;                // of b
+    Quality quality;
+    Proof proof;
+    bool is_singular = false;       // the matrix turned out to be
+    bool drifts = false;            // from the best x so far
+};
+
+/// The verdict as it counts beside others: doubtful x stand together, but behind those that have passed a trial.
+Verdict rank(const Found& x);
+
+/// Whether x takes the place of the best one so far.
+bool is_better(const Found& x, const Found& best);
+
+/// Whether no other factor needs to look for a better x.
+bool is_over(const Found& x, const Found& best);
 
 } // namespace vx
