@@ -14,28 +14,6 @@ namespace vx {
 
 namespace {
 
-/// Remembers the columns that were seen. Costs no memory as long as they all lie on the diagonal.
-class Columns {
-public:
-    explicit Columns(int n) : n_(n) {}
-
-    /// Rows come in ascending order. False: the column does not exist or had its entry already.
-    bool take(int row, int column)
-    {
-        if (seen_.empty()) {
-            if (row == column) return true;
-            seen_.assign(n_, false);
-            for (int i = 0; i < row; ++i) seen_[i] = true;
-        }
-        if (column < 0 || column >= n_ || seen_[column]) return false;
-        return seen_[column] = true;
-    }
-
-private:
-    int n_;
-    std::vector<bool> seen_;
-};
-
 /// The phase of the determinant. The columns are a permutation.
 double phase(const Rows& rows, const Complex* values)
 {
@@ -51,13 +29,15 @@ template <class T> DiagonalCheck check(const Matrix& matrix)
     const Rows& rows = matrix.rows;
     const T* values = reinterpret_cast<const T*>(matrix.values);
     DiagonalCheck result;
-    Columns columns(rows.n);
+    std::vector<bool> seen(rows.n);                     // by column
     for (int i = 0; i < rows.n; ++i) {
-        const bool alone = rows.first(i) == i && rows.end(i) == i + 1;
-        if (!alone || (is_symmetric(matrix.type) && rows.column(i) != i) || !columns.take(i, rows.column(i))) {
+        const int j = rows.column(i);
+        const bool is_alone = rows.first(i) == i && rows.end(i) == i + 1;
+        if (!is_alone || (is_symmetric(matrix.type) && j != i) || j < 0 || j >= rows.n || seen[j]) {
             result.error = i + 1;
             return result;
         }
+        seen[j] = true;
         if (values[i] == T(0)) {
             result.error = -(i + 1);
             return result;

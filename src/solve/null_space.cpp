@@ -11,17 +11,6 @@
 
 namespace vx {
 
-namespace {
-
-std::vector<double> units_by_number(const std::vector<double>& unit, std::int64_t length)
-{
-    std::vector<double> result(length);
-    for (std::int64_t i = 0; i < length; ++i) result[i] = unit[i / (length / std::int64_t(unit.size()))];
-    return result;
-}
-
-} // namespace
-
 std::shared_ptr<const NullSpace> NullSpace::of(const System& system, Equations& equations)
 {
     equations.units();                                       // which takes the same lock
@@ -32,8 +21,9 @@ std::shared_ptr<const NullSpace> NullSpace::of(const System& system, Equations& 
     return known;
 }
 
-NullSpace::NullSpace(const System& system, Equations& equations) : unit_(units_by_number(equations.units().unknown, system.length()))
+NullSpace::NullSpace(const System& system, Equations& equations) : unit_(system.length())
 {
+    for (std::size_t i = 0; i < unit_.size(); ++i) unit_[i] = equations.units().unknown[i / equations.parts()];
     constexpr std::int64_t first = 8;
     const std::int64_t most = std::max(first, system.analysis.fill_in() / system.length());         // takes no more memory than the factor
     for (std::int64_t count = first; std::int64_t(vectors_.size()) + count <= most && find(system, equations, count) == count; count *= 2) {}

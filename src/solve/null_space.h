@@ -27,7 +27,7 @@ private:
     void make_orthonormal();
     void leave_out_of(std::vector<double>& v) const;
 
-    const std::vector<double> unit_;                    // by number of x: these make unknowns comparable
+    std::vector<double> unit_;                          // by number of x: these make unknowns comparable
     std::vector<std::vector<double>> vectors_;          // orthonormal, in these units. Complex numbers count as two real ones
 };
 

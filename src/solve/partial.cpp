@@ -7,7 +7,6 @@
 
 #include "base/error.h"
 #include "base/vector.h"
-#include "solve/other_matrices.h"
 #include "solve/sweeps/request.h"
 #include "sparse/product.h"
 
@@ -57,16 +56,12 @@ RefineResult solve_marked(const Analysis& a, bool compressed, int columns, const
     return solve_chosen(marked, a.n, parts(a.plan.type), columns, b, x, solve_whole);
 }
 
-RefineResult solve_leading(const Matrix& matrix, const Analysis& a, int columns, const double* b, double* x,
-                           const std::function<RefineResult(const Matrix& leading, int columns, const double* b, double* x)>& solve)
+RefineResult solve_leading(const Analysis& a, int columns, const double* b, double* x, const WholeSolve& solve_whole)
 {
-    const Leading leading(matrix, a.plan.schur);
     Chosen before{std::vector<int>(a.n - a.plan.schur), a.n, false};
     std::iota(before.equations.begin(), before.equations.end(), 0);
-    if (x != b) copy(std::int64_t(a.n) * parts(matrix.type) * columns, b, x);
-    return solve_chosen(before, a.n, parts(matrix.type), columns, b, x, [&](int count, const double* right_sides, double* solutions) {
-        return solve(leading, count, right_sides, solutions);
-    });
+    if (x != b) copy(std::int64_t(a.n) * parts(a.plan.type) * columns, b, x);
+    return solve_chosen(before, a.n, parts(a.plan.type), columns, b, x, solve_whole);
 }
 
 RefineResult solve_step(const Analysis& a, const Factor& factor, SolveOptions options, int columns, const double* b, double* x)

@@ -14,9 +14,8 @@ using WholeSolve = std::function<RefineResult(int columns, const double* b, doub
 /// The marked equations of a partial solve. compressed: columns of b and x hold nothing but these.
 RefineResult solve_marked(const Analysis& a, bool compressed, int columns, const double* b, double* x, const WholeSolve& solve_whole);
 
-/// The equations before a Schur complement; its own keep their right-hand sides. solve: with the matrix that it gets.
-RefineResult solve_leading(const Matrix& matrix, const Analysis& a, int columns, const double* b, double* x,
-                           const std::function<RefineResult(const Matrix& leading, int columns, const double* b, double* x)>& solve);
+/// The equations before a Schur complement; its own keep their right-hand sides.
+RefineResult solve_leading(const Analysis& a, int columns, const double* b, double* x, const WholeSolve& solve_whole);
 
 /// A single step beside a Schur complement S that another factor gave: the first one has no passes that go with it. A symmetric matrix serves as its own,
 /// [1 0; A21·A11⁻¹ 1] · [A11 0; 0 S] · [1 A11⁻¹·A12; 0 1]. Other types have steps for A11 alone, which the backward one solves for.

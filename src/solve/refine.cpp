@@ -12,6 +12,7 @@
 #include "solve/equations.h"
 #include "solve/improve.h"
 #include "solve/other_factors.h"
+#include "solve/other_matrices.h"
 #include "solve/partial.h"
 #include "solve/together.h"
 #include "sparse/values.h"
@@ -132,23 +133,21 @@ RefineResult solve_whole(const System& system, const RefineOptions& refine, std:
 /// For callers who ask for some equations only.
 RefineResult solve_part(const System& system, const RefineOptions& refine, int columns, const double* b, double* x)
 {
-    const Matrix& matrix = system.matrix;
     const Analysis& a = system.analysis;
-    const Factor& factor = system.factor;
-    const SolveOptions& options = system.options;
     if (a.plan.schur == 0) {
-        SolveOptions whole = options;
-        const bool compressed = std::exchange(whole.partial, 0) > 1;
+        System whole = system;
+        const bool compressed = std::exchange(whole.options.partial, 0) > 1;
         return solve_marked(a, compressed, columns, b, x, [&](int count, const double* right_sides, double* solutions) {
-            return solve_whole({matrix, a, factor, whole}, refine, {}, count, right_sides, solutions);
+            return solve_whole(whole, refine, {}, count, right_sides, solutions);
         });
     }
-    if (fingerprint(matrix) != factor.matrix) {
+    if (fingerprint(system.matrix) != system.factor.matrix) {
         system.solve(columns, b, x);
         return {};
     }
-    return solve_leading(matrix, a, columns, b, x, [&](const Matrix& leading, int count, const double* right_sides, double* solutions) {
-        return solve_whole({leading, system.analysis, system.factor, system.options, system.orthogonal}, refine, true, count, right_sides, solutions);
+    const Leading leading(system.matrix, a.plan.schur);
+    return solve_leading(a, columns, b, x, [&](int count, const double* right_sides, double* solutions) {
+        return solve_whole({leading, a, system.factor, system.options, system.orthogonal}, refine, true, count, right_sides, solutions);
     });
 }
 
