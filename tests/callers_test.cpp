@@ -223,6 +223,19 @@ TEST(Callers, HearFromTheFactorizationOfEntriesThatAreNoNumbers)
     }
 }
 
+TEST(Callers, HearAtOnceOfRightHandSidesThatAreNoNumbers)
+{
+    for (const int type : {1, -2, -4, 6, 11, 13})
+        for (const double value : {std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::infinity()}) {
+            Problem p = dense(type, 3, {4, 1, 0, 1, 4, 1, 0, 1, 4});
+            Solver s(type);
+            Vector b(std::size_t(3) * p.parts(), 1), x;
+            b.back() = value;
+            EXPECT_EQ(s.call(13, p, b, x), -4) << value << ", type " << type;
+            EXPECT_EQ(s.iparm(7), 0) << "no other factor helps, type " << type;
+        }
+}
+
 /// Zeros keep it from all pivots, and from what is subtracted for the Schur complement.
 TEST(Callers, HearOfEntriesThatAreNoNumbersBesideZeros)
 {

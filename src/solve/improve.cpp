@@ -4,6 +4,7 @@
 #include <set>
 #include <vector>
 
+#include "base/vector.h"
 #include "solve/other_factors.h"
 #include "solve/solution.h"
 #include "solve/together.h"
@@ -34,7 +35,8 @@ public:
     Search(const System& system, Equations& equations, int columns, const double* b, double* x)
         : system_(system), equations_(equations), first_{system.matrix, system.analysis, system.factor, system.options.threads}
     {
-        for (; columns > 0; --columns, b += system.length(), x += system.length()) answers_.push_back({b, x});
+        for (; columns > 0; --columns, b += system.length(), x += system.length())
+            answers_.push_back({.b = b, .x = x, .is_final = !is_finite(system.length(), b)});
     }
 
     Verdict run(RefineResult& result);

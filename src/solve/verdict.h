@@ -63,7 +63,7 @@ enum class Verdict {
     digits_missing,     // conditions 1 and 2 are met, but not 3
     singular,           // pivots were replaced, of which callers hear, and x meets b as a whole, but not each equation
     wrong,              // none of these: error -4, or -2 if there was no memory for another factor
-    contradiction       // error -4 at once. Some combination of equations has no unknowns left, but a part of b
+    contradiction       // error -4 at once. Some combination of equations has no unknowns left, but a part of b, or b isn't finite
 };
 
 /// How much x leaves of b, with rounding errors of its terms, in relation to four digits: condition 2 allows 1. Of two x that are no better than doubtful, the
