@@ -260,6 +260,19 @@ TEST(Refinement, FindsZerosInSinglePrecision)
     expect_near(x, {0, -1 / 3., 1 / 3., 0}, 1e-6);
 }
 
+/// Only the last unknown isn't zero. What a factor makes of the others can't be mended without refinement, nor need it be.
+TEST(Refinement, IsNotMissedWhereUnknownsAreZero)
+{
+    Problem p = from_entries(11, 6, {{0, 0, 1.8}, {0, 2, 1.5}, {0, 3, 0.3}, {1, 1, 2.1}, {1, 2, 3.5}, {2, 0, 2.2}, {2, 2, 2.7}, {2, 4, 4.8}, {3, 0, 0.7}, {3, 3, 1.6},
+                                     {3, 4, 0.3}, {4, 1, 1}, {4, 4, 1.9}, {5, 2, -3.6}, {5, 3, 2.3}, {5, 5, 3.6}});
+    Solver s(11);
+    s.iparm(34) = 1;
+    Vector b{0, 0, 0, 0, 0, 1}, x;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    expect_near(x, {0, 0, 0, 0, 0, 1 / 3.6});
+    EXPECT_EQ(s.iparm(7), 0) << "other factors can do no better";
+}
+
 /// The solution is (0, 0, 0, 2, 0). Equations of zeros hold rounding errors alone, which no step makes right.
 TEST(Refinement, WastesNoTimeOnRoundingErrors)
 {
