@@ -407,6 +407,8 @@ TEST(Refinement, IteratesWithAnOlderFactor)
         ASSERT_EQ(s.call(23, a, right, solution), c.error);
         if (c.error != 0) {
             EXPECT_LT(s.iparm(20), 0);
+            ASSERT_EQ(s.call(23, a, right, solution), 0) << "the next call factorizes";
+            EXPECT_LT(residual(a, solution, right), 1e-14);
             continue;
         }
         expect_near(solution, c.x);
@@ -415,6 +417,30 @@ TEST(Refinement, IteratesWithAnOlderFactor)
         s.iparm(4) = 0;
         ASSERT_EQ(s.call(33, a, right, solution), 0);
         expect_near({solution.begin() + 3, solution.end()}, {0.25, 2. / 3, 0.6});       // M is still there
+    }
+}
+
+/// Far from the source x is tiny, and equations need corrections that are much smaller than those near it.
+TEST(Refinement, IteratesUntilSmallEquationsHold)
+{
+    constexpr int n = 50;
+    const auto chain = [](double step) {
+        std::vector<Entry> entries;
+        for (int i = 0; i < n; ++i) {
+            entries.push_back({i, i, 1 + 2 * step});
+            if (i + 1 < n) entries.push_back({i, i + 1, -step});
+        }
+        return from_entries(2, n, entries);
+    };
+    for (const int mode : {-81, -82}) {
+        Problem first = chain(1), later = chain(1.5);
+        Solver s(2);
+        s.iparm(4) = mode;
+        Vector b(n), x;
+        b[0] = 1;
+        ASSERT_EQ(s.call(13, first, b, x), 0);
+        ASSERT_EQ(s.call(23, later, b, x), 0) << mode;
+        EXPECT_LT(residual(later, x, b), 1e-8);
     }
 }
 

@@ -412,8 +412,8 @@ TEST(Driver, IterationsWithAnOlderFactorLeaveNoEquationOut)
     Vector b{4, 2}, x, right_sides{4, 2e-7};
     ASSERT_EQ(s.call(13, p, b, x), 0);
     s.iparm(4) = -61;
-    EXPECT_EQ(s.call(23, later, right_sides, x), -4);
-    ASSERT_EQ(s.call(23, later, right_sides, x), 0) << "the next call factorizes";
+    ASSERT_EQ(s.call(23, later, right_sides, x), 0);
+    EXPECT_GT(s.iparm(20), 0) << "steps with the older factor";
     expect_near(x, {1, 1}, 1e-12);
 }
 

@@ -88,6 +88,8 @@ KrylovResult solve_with_old_factor(const Request& r, const Matrix& matrix, const
         // Corrections of what is right already are rounding errors, with which an iteration may break down.
         if (next.status != KrylovResult::no_method && are_solutions(equations, 10 * mode.tolerance, r.columns, b, x)) break;
         result.status = next.status == 0 && round == 3 ? -3 : next.status;
+        krylov.tolerance *= mode.tolerance;             // as many digits again, with the steps that are left
+        krylov.steps -= next.steps;
     }
 
     slot.steps = result.status == 0 ? steps : 0;
