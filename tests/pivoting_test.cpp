@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cfenv>
 #include <random>
 #include <vector>
 
@@ -147,6 +148,13 @@ TYPED_TEST(SymmetricPivoting, RowsBelowReproduceTheMatrix)
         }
 }
 
+/// Leaves numbers on the stack that nobody should calculate with.
+template <class Real> [[gnu::noinline]] void litter_stack()
+{
+    volatile Real old[100000 / sizeof(Real)];
+    for (volatile Real& value : old) value = std::numeric_limits<Real>::signaling_NaN();
+}
+
 template <class F> class TriangularRows : public testing::Test {};
 TYPED_TEST_SUITE(TriangularRows, Fields);
 
@@ -160,14 +168,17 @@ TYPED_TEST(TriangularRows, MultipliedBackGiveTheOldOnes)
         for (const Case c : {Case{'L', F::transpose, 'U'}, Case{'L', F::transpose, 'N'}, Case{'U', 'N', 'N'}, Case{'L', 'N', 'U'},
                              Case{'U', F::transpose, 'N'}}) {
             SCOPED_TRACE(testing::Message() << n << c.uplo << c.op << c.unit);
-            const int m = 37;
+            const int m = n == 38 ? 3 : 37;                     // 3: less than a vector takes
             Square<T> t(n);
             for (T& v : t.values) v = random_value<T>(random) / typename F::Real(n);
             for (int i = 0; i < n; ++i) t(i, i) = random_value<T>(random) + T(3);
             std::vector<T> b(m * n), x;
             for (T& v : b) v = random_value<T>(random);
             x = b;
+            litter_stack<typename F::Real>();
+            std::feclearexcept(FE_INVALID);
             solve_rows<T>(c.uplo, c.op, c.unit, t.block(), Block<T>(x.data(), m, n, m));
+            EXPECT_FALSE(std::fetestexcept(FE_INVALID));
             const auto triangle = [&](int i, int j) {
                 if (c.op != 'N') std::swap(i, j);
                 const T value = i == j && c.unit == 'U' ? T(1) : (c.uplo == 'L' ? i >= j : i <= j) ? t(i, j) : T(0);
