@@ -96,10 +96,13 @@ TEST(IncompleteLu, WithoutFillKeepsToThePlacesOfTheMatrix)
 
 TEST(IncompleteLu, PivotsThatVanishStayWhatTheMatrixHas)
 {
-    const Matrix A = grid(2, 1, false);             // the second one is 1 - 1
-    const Preconditioner M(precon_ilu0_create());
-    ASSERT_EQ(precon_setup(M.get(), A.get()), 1);
-    EXPECT_EQ(values(Vector(precon_solve(nullptr, M.get(), vector(Values(4, 1)).get()))), (Values{-5, -3, -3, -5}));
+    for (const double unit : {1., 0x1p-100}) {
+        const Matrix A = grid(2, 1, false);         // the second one is 1 - 1
+        for (unsigned k = 0; k < A->nnz; ++k) A->a[k] *= unit;
+        const Preconditioner M(precon_ilu0_create());
+        ASSERT_EQ(precon_setup(M.get(), A.get()), 1);
+        EXPECT_EQ(values(Vector(precon_solve(nullptr, M.get(), vector(Values(4, unit)).get()))), (Values{-5, -3, -3, -5}));
+    }
 }
 
 TEST(IncompleteLu, BringsLargeEntriesToTheDiagonal)

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "base/timer.h"
+#include "base/vector.h"
 #include "base/vectorized.h"
 #include "krylov/diffusion.h"
 #include "krylov/ldl_report.h"
@@ -70,7 +71,7 @@ private:
             if (const int j = A.column[e]; j >= k) touch(j, in_upper), sum_[j].upper += A.value[e];
         for (int e = turned.start[k]; e < turned.start[k + 1]; ++e)
             if (const int j = turned.column[e]; j > k) touch(j, in_lower), sum_[j].lower += turned.value[e];
-        if (rules_.pattern_only && std::abs(sum_[k].upper) < 1e-20) sum_[k].upper = 1;
+        if (rules_.pattern_only && !(std::abs(sum_[k].upper) > 1e-20 * rules_.least_pivot)) sum_[k].upper = rules_.least_pivot;
         diagonal_ = sum_[k].upper;
         if (!owed_.empty()) sum_[k].upper += owed_[k];
         for (int i = std::exchange(link_[k], -1), following; i != -1; i = following) {
@@ -391,7 +392,8 @@ WithoutFill::WithoutFill(precon&, const smat& A)
 {
     const double start = wall_seconds();
     log::status("Setting up ILU(0)...");
-    factor_ = CroutFactor(copy(vx::entries<double>(A)), {.pattern_only = true});
+    const double size = largest(std::span<const double>(A.a, A.nnz));
+    factor_ = CroutFactor(copy(vx::entries<double>(A)), {.pattern_only = true, .least_pivot = size > 0 ? std::min(size, 1.0) : 1});
     if (factor_.replaced > 0) log::warning("%d pivots have vanished, the first one in row %d.", factor_.replaced, factor_.first_replaced);
     log::status("ILU(0) took %f secs.", wall_seconds() - start);
 }
