@@ -1,6 +1,8 @@
 // Calls with missing, changed or shared arguments: the right answer or an error, and a process that goes on.
 
+#include <fenv.h>
 #include <gtest/gtest.h>
+#include <omp.h>
 
 #include <array>
 #include <atomic>
@@ -308,6 +310,37 @@ TEST(Callers, ShareAHandleWithoutFactor)
         });
         for (const double q : quality) ASSERT_LT(q, 1e-12);
     }
+}
+
+/// Programs for finite elements are often built so that floating-point errors end them.
+TEST(Callers, AreStoppedByErrorsOfTheirOwnAlone)
+{
+    constexpr int errors = FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW, threads = 4;
+    const double nan = std::numeric_limits<double>::quiet_NaN();
+    const struct { const char* what; Problem p; bool iterates; double b; int error; } cases[] = {
+        {"a grid in space", grid(2, 20, 20, 20, 6.1), false, 1, 0},
+        {"iterations", grid(-2, 60, 60, 1, 3.9), true, 1, 0},
+        {"a singular matrix", dense(11, 2, {1, 2, 2, 4}), false, 1, -4},
+        {"a right-hand side that is no number", grid(11, 4, 4, 1, 5), false, nan, -4},
+    };
+    std::thread([&] {                                           // it has a team of its own
+        feclearexcept(FE_ALL_EXCEPT);
+        feenableexcept(errors);
+        for (int repeat = 0; repeat < 2; ++repeat)              // at first the library starts the team, then it is there
+            for (const auto& c : cases) {
+                SCOPED_TRACE(c.what);
+                Problem p = c.p;
+                Vector b(p.n, c.b), x;
+                b[0] = 2;
+                Solver s(p.type, threads, c.iterates);
+                EXPECT_EQ(s.call(13, p, b, x), c.error);
+                EXPECT_EQ(fetestexcept(FE_ALL_EXCEPT & ~FE_INEXACT), 0);
+                std::atomic<int> with_traps = 0;
+                #pragma omp parallel num_threads(threads)
+                with_traps += fegetexcept() == errors;
+                EXPECT_EQ(with_traps, threads);
+            }
+    }).join();
 }
 
 TEST(Callers, ReadOneFactorInPlace)

@@ -432,6 +432,7 @@ private:
 /// Runs work, which returns the caller's error word. Failures are reported and become one.
 template <class Work> int guarded(const Request& request, Work&& work) noexcept
 {
+    const NoTraps none;
     try {
         return work();
     } catch (const Failure& failure) {

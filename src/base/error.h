@@ -5,6 +5,8 @@
 #include <new>
 #include <string>
 
+#include "base/traps.h"
+
 namespace vx {
 
 /// What a call returns in its error word.
@@ -73,6 +75,7 @@ struct OutOfMemory : std::bad_alloc {
 /// Runs work; returns 0 or what a failure tells callers, without_memory when that was lacking.
 template <class Work> int error_word(ErrorClass without_memory, Work&& work) noexcept
 {
+    const NoTraps none;
     try {
         work();
         return 0;

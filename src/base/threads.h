@@ -10,6 +10,8 @@
 
 #include <omp.h>
 
+#include "base/traps.h"
+
 namespace vx {
 
 /// The threads that the caller's OpenMP settings grant a parallel region here.
@@ -71,13 +73,18 @@ template <class Work> void on_numbered_team(int threads, Work&& work)
         const int all = granted_tasks(threads);
         if (all == 1) return work(0, 1);
         #pragma omp taskloop grainsize(1) default(shared)
-        for (int k = 0; k < all; ++k) work(k, all);
+        for (int k = 0; k < all; ++k) {
+            const NoTraps none;
+            work(k, all);
+        }
         return;
     }
     const Team team = granted_team(threads);
     if (team.working == 1) return work(0, 1);
+    const CallersTraps callers;
     #pragma omp parallel num_threads(team.size)
     {
+        const NoTraps none;
         const int k = omp_get_thread_num(), all = std::min(team.working, omp_get_num_threads());
         if (k < all) work(k, all);
     }
@@ -96,9 +103,11 @@ template <class Work> void on_team_with_tasks(int threads, Work&& work)
     const int team = granted_team(threads).working;
     if (team == 1 && !omp_in_parallel()) return work();     // tasks would else go to the threads of the caller
     keep_spare_memory();
+    const CallersTraps callers;
     #pragma omp parallel num_threads(team)
     #pragma omp master
     {
+        const NoTraps none;
         waiting_threads = omp_get_num_threads();
         work();
         waiting_threads = 1;
@@ -179,13 +188,14 @@ private:
 };
 
 /// Carries a failure out of a parallel region, which no exception may leave. Of several failures the one with the lowest rank
-/// survives, so that what the caller sees does not depend on timing.
+/// survives, so that what the caller sees does not depend on timing. Nor do traps of the thread that takes a task reach it.
 class FirstFailure {
 public:
     bool happened() const { return happened_.load(std::memory_order_relaxed); }
 
     template <class Work> void run(long rank, Work&& work)
     {
+        const NoTraps none;
         try {
             work();
         } catch (...) {

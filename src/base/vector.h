@@ -112,6 +112,7 @@ template <class T> bool is_useless(T x) { return x == T(0) || !std::isfinite(std
 /// largest |x|. Only asked for when needed.
 template <class Squares, class Largest> double root_of_squares(Squares&& squares, Largest&& largest)
 {
+    const NoTraps none;
     const double plain = squares(1.0);
     constexpr double least_exact = 1e-280;          // below, digits are missing
     if (!(plain <= least_exact || std::isinf(plain))) return std::sqrt(plain);

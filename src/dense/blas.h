@@ -116,6 +116,7 @@ template <class Result, class... Parameter, class... Argument> Result call(Resul
         else return &it;
     };
     const SerialBlas serial;
+    const NoTraps none;                                 // LAPACK divides by zero to see what comes out
     return routine(address(argument)...);
 }
 

@@ -104,8 +104,9 @@ private:
         const bool is_small = progress_.step(r_norm);
         const OptimiserCallback decides = optimiser();
         if (!decides) return is_small || r_norm == 0;
-        const bool accepts = decides(int(r_.size()), reinterpret_cast<double*>(x_.data()), reinterpret_cast<double*>(r_.data()), k_,
-                                     progress_.rhs_norm(), r_norm) != 0;
+        const bool accepts = as_caller([&] {
+            return decides(int(r_.size()), reinterpret_cast<double*>(x_.data()), reinterpret_cast<double*>(r_.data()), k_, progress_.rhs_norm(), r_norm);
+        }) != 0;
         log::status("[BICGSTAB rel_res_norm_prev %e rel_res_norm  %e ]", progress_.best(), progress_.last());
         return accepts || r_norm == 0;
     }

@@ -70,7 +70,7 @@ void apply_slot(vec* (*precon::*slot)(vec*, precon*, vec*), precon* M, vec x, ve
     if (was_forgotten) report_missing_set_up();
     if (!M || was_forgotten) return copy_values(x, y);
     std::fill_n(y.v, std::size_t(y.n) * (y.is_complex ? 2 : 1), 0);
-    const vec* const result = (M->*slot)(&y, M, &x);
+    const vec* const result = as_caller([&] { return (M->*slot)(&y, M, &x); });
     if (!result) throw Failure(ErrorClass::internal, 0, "The preconditioner failed.");
     if (result->v != y.v) copy_values(*result, y);
 }

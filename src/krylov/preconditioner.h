@@ -120,6 +120,7 @@ template <class T> smat view(const Sparse<T>& A) { return view(Entries<T>(A)); }
 /// Runs work for a C caller; on a failure writes the reason to the log and returns what says so.
 template <class Result, class Work> Result guarded(Result failed, Work&& work) noexcept
 {
+    const NoTraps none;
     try {
         return work();
     } catch (const Failure& failure) {

@@ -86,7 +86,9 @@ private:
 template <class T>
 bool accepts(OptimiserCallback decides, std::span<T> x, std::vector<T>& rest, int step, double rhs_norm, double rest_norm)
 {
-    return decides(int(x.size()), reinterpret_cast<double*>(x.data()), reinterpret_cast<double*>(rest.data()), step, rhs_norm, rest_norm);
+    return as_caller([&] {
+        return decides(int(x.size()), reinterpret_cast<double*>(x.data()), reinterpret_cast<double*>(rest.data()), step, rhs_norm, rest_norm);
+    });
 }
 
 template <class T> void log_start(std::span<const T> x, const std::vector<T>& r, const std::vector<T>& t, double rhs_norm, double r_norm)

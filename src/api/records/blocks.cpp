@@ -187,6 +187,7 @@ EXPORT bitvec* smat_get_precious_rows(smat* A, int max_lower, double tol)
 
 EXPORT void smat_profile_matrix(smat* A)
 {
+    const NoTraps none;                                 // all others may have the same size
     Spread diagonal, others;
     const Entries<double> all = entries<double>(*A);
     all.each([&](int i, int j, double value) { (i == j ? diagonal : others).add(std::abs(value)); });

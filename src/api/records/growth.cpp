@@ -89,6 +89,7 @@ double estimate(const unsigned* idx, const std::array<const double*, width>& col
                 const Step& step, perm* counts, const std::array<double*, width>& multiplier,
                 const std::array<double*, width>& value, double kappa)
 {
+    const NoTraps none;                                 // pivots of 0 give infinite growth
     const GrowthStrategy rule = GrowthStrategy(std::min(strategy, unsigned(GrowthStrategy::none)));
     if (rule != GrowthStrategy::bounded_rows && rule != GrowthStrategy::none) DEMAND(!step.is_complex, "is_complex == 0");
     if (step.k == 0) clear(*step.z, *counts, step.shift, step.is_complex);
@@ -176,6 +177,7 @@ EXPORT double condest_U_k_indexed(const unsigned* idx, const double* col, unsign
 EXPORT double condest_L_k_delayed(const unsigned* idx, const double* col, unsigned len, vec* z, perm* counts, unsigned k,
                                   double* chosen, unsigned shift)
 {
+    const NoTraps none;
     const ListedColumns<double> column{listed(idx, len), {col}};
     const double diag_recip = 1 / col[k];
     if (k == 0) {

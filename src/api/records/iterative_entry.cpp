@@ -25,6 +25,7 @@ template <class T> void write(T* to, T value)
 /// The reason stands on standard output when messages are wanted.
 template <class Work> int reported(int print_level, Work&& work) noexcept
 {
+    const NoTraps none;
     try {
         return work();
     } catch (const Failure& failure) {

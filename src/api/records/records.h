@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/owned.h"
+#include "base/traps.h"
 #include "sparse/arrange.h"
 #include "sparse/entries.h"
 #include "vextral_records.h"
@@ -14,6 +15,7 @@ namespace vx {
 /// Runs work; when memory is lacking, returns 0 or NULL instead.
 template <class Work> auto unless_out_of_memory(Work&& work) noexcept -> decltype(work())
 {
+    const NoTraps none;
     try {
         return work();
     } catch (const std::bad_alloc&) {
@@ -30,6 +32,7 @@ void print_stack();
 /// Runs work. The functions on records in zema.h promise never to return without memory: this is where they end.
 template <class Work> auto or_end(Work&& work) noexcept -> decltype(work())
 {
+    const NoTraps none;
     try {
         return work();
     } catch (const std::bad_alloc&) {

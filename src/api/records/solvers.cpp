@@ -98,7 +98,8 @@ struct ScaledPreconditioner : precon {
     template <auto slot> static vec* scaled(vec* y, precon* M, vec* x)
     {
         const auto& self = *static_cast<ScaledPreconditioner*>(M);
-        const vec* const found = (self.inner.*slot)(y, &self.inner, x);
+        const NoTraps none;
+        const vec* const found = as_caller([&] { return (self.inner.*slot)(y, &self.inner, x); });
         if (!found) return nullptr;
         const std::size_t numbers = std::size_t(y->n) * (y->is_complex ? 2 : 1);
         std::transform(found->v, found->v + numbers, y->v, [&](double value) { return value * self.unit; });
@@ -212,7 +213,7 @@ Operator<double> operator_of(linop* op)
 {
     return {[op](std::span<const double> x, std::span<double> y) {
         vec from = view(x), to = view(y);
-        op->vecmul(op->data, &from, &to, 1, 0);
+        as_caller([&] { return op->vecmul(op->data, &from, &to, 1, 0); });
     }};
 }
 

@@ -63,6 +63,7 @@ constexpr auto times_square = [](auto x, auto s) INLINED { return s * (x * s); }
 
 double inf_norm(const vec* x)
 {
+    const NoTraps none;
     const auto larger = [](double most, double size) INLINED { return size > most ? size : most; };
     if (!x->is_complex) return fold(x->n, 0.0, [=](double most, double value) INLINED { return larger(most, std::abs(value)); }, x->v);
     const double size = fold(x->n, 0.0, [=](double most, Complex z) INLINED { return larger(most, modulus(z)); }, complex(x));

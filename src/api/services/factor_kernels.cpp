@@ -54,6 +54,7 @@ struct Arguments {
 
 template <class Work> int guarded(Work&& work) noexcept
 {
+    const NoTraps none;
     try {
         work();
         return 0;
