@@ -1,11 +1,23 @@
 #pragma once
 
 #include <fenv.h>
+#ifdef __x86_64__
 #include <xmmintrin.h>
+#endif
 
 namespace vx {
 
 // Programs may ask to be stopped by floating-point errors. In here infinities and NaN are values like others, also to BLAS and LAPACK.
+
+/// Whether this thread has traps.
+inline bool has_traps()
+{
+#ifdef __x86_64__
+    return _MM_GET_EXCEPTION_MASK() != _MM_MASK_MASK;           // in a few cycles
+#else
+    return fegetexcept() != 0;
+#endif
+}
 
 /// What belongs to the caller of this thread: his traps and flags while they are held back.
 class HeldTraps {
@@ -15,7 +27,7 @@ public:
     {
         if (are_held_) return false;
         are_held_ = true;
-        there_are_some_ = _MM_GET_EXCEPTION_MASK() != _MM_MASK_MASK;
+        there_are_some_ = has_traps();
         if (there_are_some_) feholdexcept(&callers_);
         return true;
     }
