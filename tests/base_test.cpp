@@ -4,13 +4,17 @@
 #include <cmath>
 #include <cstdlib>
 #include <future>
+#include <latch>
+#include <mutex>
 #include <thread>
+#include <vector>
 
 #include "base/buffer.h"
 #include "base/error.h"
 #include "base/log.h"
 #include "base/random.h"
 #include "base/threads.h"
+#include "dense/blas.h"
 #include "sparse/group.h"
 #include "support/exhaustion.h"
 
@@ -97,6 +101,43 @@ TEST(Signals, SleepersAreWoken)
     signals.wait(1);
     sleeper.join();
     EXPECT_TRUE(signals.raised(1));
+}
+
+/// Threads that have called BLAS one after the other do so at the same time, when there are no addresses any more.
+void multiply_at_once()
+{
+    constexpr int callers = 4, n = 1000;
+    alarm(60);                          // it would ask for them for ever
+    std::latch served(callers), full(1);
+    std::mutex turn;
+    std::vector<std::thread> threads;
+    for (int k = 0; k < callers; ++k) threads.emplace_back([&] {
+        const SerialBlas serial;
+        std::vector<double> a(n * n, 1), c(n * n);
+        const auto multiply = [&](int size) { gemm<double>('N', 'N', 1, {a.data(), size, size, n}, {a.data(), size, size, n}, 0, {c.data(), size, size, n}); };
+        {
+            const std::lock_guard lock(turn);
+            multiply(100);
+        }
+        served.count_down();
+        full.wait();
+        multiply(n);
+    });
+    served.wait();
+    const rlimit none{0, 0};
+    setrlimit(RLIMIT_AS, &none);
+    full.count_down();
+    for (std::thread& thread : threads) thread.join();
+    std::_Exit(0);
+}
+
+TEST(SerialBlas, HasRoomForEachThread)
+{
+#if defined(__SANITIZE_ADDRESS__) || defined(__clang__)
+    GTEST_SKIP() << "the sanitizer needs the address space";
+#endif
+    GTEST_FLAG_SET(death_test_style, "threadsafe");         // earlier tests may have found some
+    EXPECT_EXIT(multiply_at_once(), testing::ExitedWithCode(0), "");
 }
 
 TEST(SerialBlas, RestoresTheCallersThreads)

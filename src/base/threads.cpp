@@ -18,6 +18,12 @@
 
 #include "base/tasks.h"
 
+extern "C" {
+// Of OpenBLAS; other libraries don't have them.
+__attribute__((weak)) void* blas_memory_alloc(int);
+__attribute__((weak)) void blas_memory_free(void*);
+}
+
 namespace vx {
 
 namespace {
@@ -184,26 +190,45 @@ namespace {
 
 const bool loading_thread_can = can_throw();
 
+std::atomic<int> blas_callers{0};
+
+/// Counts a thread until it ends.
+struct BlasCaller {
+    BlasCaller() { ++blas_callers; }
+    ~BlasCaller() { --blas_callers; }
+};
+
+/// Makes BLAS take memory until it has some for one thread more.
+bool find_room_for_blas()
+{
+    if (!blas_memory_alloc) return true;
+    constexpr std::size_t size = std::size_t(129) << 20;
+    static std::mutex busy;
+    static std::vector<void*>& rooms = *new std::vector<void*>;             // all that it has; threads may outlive static objects
+    const std::lock_guard lock(busy);
+    std::vector<void*> held;                    // or it would hand out the same again
+    while (int(rooms.size()) <= blas_callers) {
+        void* const probe = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        if (probe == MAP_FAILED) break;
+        munmap(probe, size);
+        void* const room = blas_memory_alloc(0);
+        if (!room) break;
+        held.push_back(room);
+        if (std::ranges::find(rooms, room) == rooms.end()) rooms.push_back(room);
+    }
+    for (void* const room : held) blas_memory_free(room);
+    if (int(rooms.size()) <= blas_callers) return false;
+    thread_local const BlasCaller caller;
+    return true;
+}
+
 } // namespace
 
-void keep_room_for_blas(int threads)
+bool has_room_for_blas()
 {
-    constexpr std::size_t each = std::size_t(129) << 20;
-    static std::atomic<int> served{0};          // they keep what they have
-    static std::mutex busy;
-    if (threads <= served.load(std::memory_order_relaxed)) return;
-    const std::lock_guard lock(busy);
-    std::vector<void*> rooms;
-    rooms.reserve(threads);
-    bool enough = true;
-    while (enough && served + int(rooms.size()) < threads) {
-        void* const room = mmap(nullptr, each, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-        if (room == MAP_FAILED) enough = false;
-        else rooms.push_back(room);
-    }
-    for (void* const room : rooms) munmap(room, each);
-    if (!enough) throw std::bad_alloc();
-    served = std::max(served.load(), threads);
+    thread_local bool has_room = false;
+    if (!has_room) has_room = has_spare_memory() && find_room_for_blas();
+    return has_room;
 }
 
 bool has_lost_threads()

@@ -7,6 +7,7 @@
 #include <limits>
 #include <memory>
 #include <mutex>
+#include <new>
 
 #include <omp.h>
 
@@ -28,9 +29,15 @@ void keep_spare_memory();
 /// may throw asks before. The thread that loads the library can.
 bool can_throw();
 
-/// BLAS libraries take 128 MB of addresses for each thread that calls them, and ask for them for ever where the system refuses. Throws
-/// std::bad_alloc before it comes to that, when there is no room for this thread and those that it works with.
-void keep_room_for_blas(int threads = omp_get_num_threads());
+/// Whether BLAS has memory for this thread beside all others that asked. OpenBLAS takes 128 MB of addresses as soon as one thread more calls it at
+/// the same time, keeps them, and asks for them for ever where the system refuses.
+bool has_room_for_blas();
+
+/// Throws std::bad_alloc where BLAS would never return.
+inline void keep_room_for_blas()
+{
+    if (!has_room_for_blas()) throw std::bad_alloc();
+}
 
 /// Threads of a region. OpenMP keeps them for the next one, but ends those that a smaller region has no use for, and starting threads
 /// takes longer than many a region. So regions stay as large as they were, and only the first threads work.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <new>
 #include <vector>
 
 #include "base/error.h"
@@ -42,7 +43,6 @@ public:
         const double cut_in = wall_seconds();
         spaces_.reserve(team);
         for (int t = 0; t < team; ++t) spaces_.emplace_back(a_);
-        keep_room_for_blas(team);
         times_ = {cut_in - start, wall_seconds() - cut_in, 0};
     }
 
@@ -51,6 +51,7 @@ public:
         const double start = wall_seconds();
         std::atomic<int> next{0}, begun{0};
         on_team(int(spaces_.size()), [&] {
+            if (!has_room_for_blas()) return;               // others do its share
             const SerialBlas guard;
             Workspace& work = spaces_[begun++];
             for (int k; (k = next++) < schedule_.items();) {
@@ -65,6 +66,7 @@ public:
                 }
             }
         });
+        if (begun == 0) throw std::bad_alloc();
         factor_.holds = Factor::Holds::inverse;
         times_.computation = wall_seconds() - start;
         return times_;

@@ -31,6 +31,7 @@ bool join(Columns& P, std::vector<double> v)
 Columns kept_space(const Columns& H, const std::vector<double>& p, int wanted)
 {
     const SerialBlas one_thread;
+    if (!has_room_for_blas()) return {};
     const int m = int(H.size());
     std::vector<double> projected(std::size_t(m) * m), vectors(projected.size()), real(m), imaginary(m);
     for (int j = 0; j < m; ++j) std::copy_n(H[j].begin(), std::min<std::size_t>(m, H[j].size()), &projected[std::size_t(j) * m]);

@@ -148,6 +148,7 @@ void LocalProblem::solve_densely(std::span<double> x)
     int rank = 0, info = 0;
     const std::size_t least = std::size_t(equations) + 1 + 64 + 67 * std::size_t(unknowns);
     if (work_.size() < least) work_.resize(least);
+    keep_room_for_blas();
     call(dgelsy_, equations, unknowns, 1, dense_.data(), equations, f_.data(), int(f_.size()), order.data(), 1e-14, &rank, work_.data(),
          int(work_.size()), &info);
     if (info != 0) return;
