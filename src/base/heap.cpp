@@ -1,6 +1,6 @@
 #include "base/heap.h"
 
-#include <malloc.h>
+#include <dlfcn.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -16,6 +16,21 @@ constexpr std::size_t huge_page = std::size_t(2) << 20;
 
 /// What the heap of this thread was made ready for. It stays so until the C library gives memory back.
 thread_local std::size_t ready = 0;
+
+using Trim = int (*)(std::size_t);
+
+/// malloc_trim(), or null where malloc() isn't that of the C library: programs may bring one of their own. The heap of the library then serves
+/// nobody, and crashes where several threads are the first to call it.
+Trim trim_of_heap()
+{
+    static const Trim trim = [] {
+        void* const found = dlsym(RTLD_DEFAULT, "malloc_trim");
+        Dl_info own, used;
+        const bool fits = found && dladdr(found, &own) && dladdr(reinterpret_cast<void*>(&std::malloc), &used) && own.dli_fbase == used.dli_fbase;
+        return fits ? reinterpret_cast<Trim>(found) : nullptr;
+    }();
+    return trim;
+}
 
 void* next(void* memory, std::size_t unit)
 {
@@ -53,7 +68,7 @@ void prepare_heap(int equations, int entries)
     constexpr std::size_t least_bytes = huge_page / 4;      // bench/solve without -r shows: less comes as quickly page by page
     constexpr std::size_t most_bytes = std::size_t(24) << 20; // the C library always maps blocks from 32 MB on
     const std::size_t bytes = std::min(160 * std::size_t(equations) + 32 * std::size_t(entries), most_bytes);
-    if (bytes < least_bytes || bytes <= ready) return;
+    if (bytes < least_bytes || bytes <= ready || !trim_of_heap()) return;
     ready = bytes;
     const std::size_t size = bytes + 2 * huge_page;         // so that a whole huge page lies in it
     Owned<char> block = block_of_heap(size);
@@ -70,10 +85,9 @@ void prepare_heap(int equations, int entries)
 
 void release_spare_heap()
 {
-#ifdef __GLIBC__
+    if (!trim_of_heap()) return;
     ready = 0;
-    malloc_trim(0);
-#endif
+    trim_of_heap()(0);
 }
 
 } // namespace vx
