@@ -260,11 +260,12 @@ TEST(Driver, NewValuesGetAScalingOfTheirOwnOnRequest)
         ASSERT_EQ(s.call(33, uneven, b, x), 0);
         EXPECT_LT(residual(uneven, x, b), 1e-13);
     }
-    Solver s(6);
-    Problem p = random_grid(6, 4, 4, 1, 3);
-    ASSERT_EQ(s.call(12, p), 0);
-    s.iparm(21) = 2;
-    EXPECT_EQ(s.call(22, p), -6);
+    for (const int type : {2, 6}) {         // whose scaling follows in any case
+        Solver s(type);
+        Problem p = random_grid(type, 4, 4, 1, 5);
+        s.iparm(21) = 2;
+        for (const int phase : {12, 22}) EXPECT_EQ(s.call(phase, p), 0) << "type " << type << ", phase " << phase;
+    }
 }
 
 TEST(Driver, MatrixNumbersKeepTheirFactors)

@@ -15,6 +15,7 @@
 
 #include "support/folder.h"
 #include "support/solver.h"
+#include "vextral.h"
 #include "vextral_services.h"
 
 namespace vx::test {
@@ -107,6 +108,38 @@ TEST(Messages, SilenceMeansSilence)
     const Said said = listen([&] { return s.call(11, p); });
     EXPECT_EQ(said.error, -3);
     EXPECT_EQ(said.output + said.errors, "");
+
+    Problem chain = grid(-2, 6, 1, 1, 5);
+    const auto add_with_gaps = [&](int messages) {
+        Solver s(-2);
+        s.msglvl = messages;
+        s.iparm(38) = 4;
+        s.call(12, chain);
+        return listen([&] {
+            const int first = 1, last = 4;
+            const double one = 1;
+            std::vector<double> m(16);
+            int error = 0;
+            vextral_add_schur(&first, &last, &first, &last, &one, &one, m.data(), &last, s.pt.data(), nullptr, &s.mnum, nullptr, &error);
+            return error;
+        });
+    };
+    const auto step_without_root = [&](int messages) {
+        Solver s(-2);
+        s.iparm(21) = 1;
+        s.call(12, chain);
+        s.msglvl = messages;
+        s.iparm(26) = -12;
+        std::vector<double> b(chain.n, 1), x;
+        return listen([&] { return s.call(33, chain, b, x); });
+    };
+    for (const int messages : {0, 1}) {
+        const Said gaps = add_with_gaps(messages), root = step_without_root(messages);
+        EXPECT_EQ(gaps.error, 1);
+        EXPECT_EQ(root.error, -4);
+        EXPECT_EQ((gaps.output + gaps.errors).empty(), messages == 0);
+        EXPECT_EQ((root.output + root.errors).empty(), messages == 0);
+    }
 }
 
 TEST(Messages, NoSummaryOfPhasesThatDoNotExist)

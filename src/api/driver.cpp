@@ -335,15 +335,12 @@ void Call::solve_with_old_factor(const OldFactorMode& mode, bool may_factorize)
 std::shared_ptr<const Scaling> Call::scaling()
 {
     const Analysis& analysis = *handle_->analysis;
-    const bool anew = r_.phase / 10 == 2 && (r_.iparm(Parameter::pivoting) == 2 || r_.iparm(Parameter::pivoting) == 3);
+    const int pivoting = r_.iparm(Parameter::pivoting);
+    const bool anew = r_.phase / 10 == 2 && (pivoting == 2 || pivoting == 3) && (r_.type == 11 || r_.type == -2);
     if (!anew) {
         const bool updates = r_.iparm(Parameter::marked_changes) > 0 && slot_->factor->holds == Factor::Holds::factor;
         if (updates) return slot_->factor->scaling;         // what is kept of the factor has it
         return r_.analyses() ? analysis.scaling : adapt(analysis.scaling, matrix(), analysis.plan);
-    }
-    if (r_.type != 11 && r_.type != -2) {
-        print_line("System error in VEXTRAL ");
-        throw Failure(ErrorClass::matching, 0);
     }
     const double start = wall_seconds();
     const auto scaling = analysis.plan.scaling ? rescale(matrix(), analysis.plan) : nullptr;

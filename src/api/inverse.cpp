@@ -114,6 +114,7 @@ int invert(const Request& r)
 int add_or_explain(const Analysis& analysis, const Factor& factor, const SchurWindow& window)
 {
     if (add_schur(analysis, factor, window)) return 0;
+    if (!analysis.plan.timed) return 1;
     const long long n = analysis.plan.schur, entries = factor.summary.schur_entries;
     std::printf("*** error: SC not full, use vextral_get_schurcomp\nnnz_schur= %lld nr**2= %lld nr*(nr+1)/2= %lld\n", entries,
                 n * n, n * (n + 1) / 2);

@@ -11,7 +11,7 @@ namespace vx {
 /// Phase -22: the caller's values become the entries of the inverse at the same places. Returns the error word; throws Failure.
 int invert(const Request& request);
 
-/// add_schur() for callers: returns 0, or 1 and says why.
+/// add_schur() for callers: returns 0, or 1 and says why, if the analysis came with messages.
 int add_or_explain(const Analysis& analysis, const Factor& factor, const SchurWindow& window);
 
 /// Replaces the upper triangle in a caller's arrays, numbered from 1, by both triangles. Takes all its memory when it is made.

@@ -34,7 +34,7 @@ struct Plan {
     bool separates_blocks = true;       // factorizes diagonal blocks apart where that pays, and variables that constraints fix
     int files = 0;                      // > 0: the factor goes to files, one for each of so many domains and one for what stands above them
     int parts = 1;                      // the factorization finishes so many parts of the tree one after the other, then the top
-    bool timed = false;                 // messages tell how long the steps of the analysis take
+    bool timed = false;                 // the caller wants messages, which tell how long the steps of the analysis take
 };
 
 } // namespace vx

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "base/error.h"
-#include "base/text.h"
 
 namespace vx {
 
@@ -26,10 +25,8 @@ Passes passes_of(const Factor& factor, int step)
     p.backward = step == 0 || step == 2 || step == -3 || step == -23;
     p.with_schur = step != 0;
     if (!p.forward && !p.diagonal && !p.backward) throw Failure(ErrorClass::numerical, ErrorNumber::solve_step, "unknown step of a solve");
-    if (p.root && factor.options.pairs) {
-        print_line(" Not implemented! (ublkldlslvs1)");
-        throw Failure(ErrorClass::numerical, ErrorNumber::solve_step, "2x2 pivots have no square root");
-    }
+    if (p.root && factor.options.pairs)
+        throw Failure(ErrorClass::numerical, ErrorNumber::solve_step, "Not implemented! (ublkldlslvs1) 2x2 pivots have no square root");
     return p;
 }
 
