@@ -324,6 +324,24 @@ TEST(Driver, SolutionsAreThoseOfTheLastMatrix)
         }
 }
 
+/// So x may be anything.
+TEST(Driver, SolutionsInBLeaveXAlone)
+{
+    Problem wide = grid(-2, 20, 20, 1, 5), diagonal = from_entries(-2, 2, {{0, 0, 4}, {1, 1, 2}});
+    const struct { Problem& p; int parameter, value; } cases[] = {{wide, 4, 0}, {wide, 4, 82}, {wide, 32, 1}, {diagonal, 4, 0}};
+    for (const auto& [p, parameter, value] : cases) {
+        SCOPED_TRACE(testing::Message() << p.n << " equations, iparm(" << parameter << ") = " << value);
+        Solver s(-2, 1, parameter == 32);
+        s.iparm(6) = 1;
+        s.iparm(parameter) = value;
+        const Vector before = random_vector(p.n);
+        Vector b = before, x(p.n, NAN);
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_LT(residual(p, b, before), 1e-6);
+        EXPECT_TRUE(std::ranges::all_of(x, [](double value) { return std::isnan(value); }));
+    }
+}
+
 TEST(Driver, AnOlderFactorServesLaterMatrices)
 {
     for (const int type : {-2, 6, 13}) {

@@ -196,6 +196,29 @@ TEST(IterativeMode, SolutionsMayTakeThePlaceOfB)
         }
 }
 
+TEST(IterativeMode, MarkedEquationsAreSolvedAsByTheDirectSolver)
+{
+    for (const int type : {-2, 6, 11}) {
+        SCOPED_TRACE(type);
+        Problem p = grid(type, 20, 20, 1, 5);
+        std::vector<double> b(2 * p.n * p.parts(), NAN), x[2];
+        std::vector<int> marks(p.n);
+        for (std::size_t k = 0; k < b.size(); ++k)
+            if (const std::size_t i = k / p.parts() % p.n; i % 7 == 0) marks[i] = 1, b[k] = 1;
+        for (const bool iterative : {false, true}) {
+            Solver s(type, 1, iterative);
+            s.iparm(31) = 1;
+            if (iterative) s.dparm(2) = 1e-12;
+            s.perm = marks;
+            ASSERT_EQ(s.call(12, p), 0);
+            s.perm.clear();
+            x[iterative].assign(b.size(), 9);
+            ASSERT_EQ(s.call(33, p, b, x[iterative]), 0);
+        }
+        EXPECT_LT(largest_difference(x[0], x[1]), 1e-9);
+    }
+}
+
 TEST(IterativeMode, SystemsOfAnySize)
 {
     for (const int type : {-2, 6, 11}) {

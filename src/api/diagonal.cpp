@@ -93,10 +93,8 @@ int solve_without_factor(const Request& r)
     require_pivots(check);
     if (is_positive(MatrixType(r.type)) && check.negative > 0) refuse("a pivot is negative");
     if (!r.solves()) return 0;
-    double* const x = r.x ? r.x : r.b;
-    solve_diagonal(matrix, transposed, r.columns, r.b, x);
-    if (r.iparm(Parameter::solution_in_b) == 1 && x != r.b) std::copy_n(x, r.values(), r.b);
-    if (is_finite(r.values(), x)) return 0;
+    solve_diagonal(matrix, transposed, r.columns, r.b, r.solution());
+    if (is_finite(r.values(), r.solution())) return 0;
     const std::string fault = fault_of_right_sides(r);
     throw Failure(ErrorClass::numerical, ErrorNumber::right_sides, fault.empty() ? "the solution has no finite values" : fault);
 }

@@ -45,6 +45,7 @@ struct Handle {
     OwnMutex mutex;
     std::shared_ptr<const Analysis> analysis;               // null when only the iterative solver was called
     std::shared_ptr<AdaptiveSolver> iterative;
+    std::optional<std::vector<int>> marked;     // for the iterative solver: the equations whose right-hand sides count; none: all
     int room = 0;                       // matrix numbers go from 1 to this one
     std::optional<bool> refines;        // whether the last phase 33 could
     std::map<int, Slot> slots;

@@ -62,8 +62,7 @@ KrylovResult solve_with_old_factor(const Request& r, const Matrix& matrix, const
 {
     const SolveOptions options = solve_options(r, analysis.plan);
     const auto solve = [&](const double* in, double* out) { vx::solve(analysis, factor, options, r.columns, in, out); };
-    Buffer<double> own(r.x ? 0 : r.values());           // callers who want solutions in b need no x
-    double* const x = r.x ? r.x : own.data();
+    double* const x = r.solution();
     const RightSides b(r.values(), r.b, x);
     const double start = wall_seconds();
     solve(b, x);
@@ -93,8 +92,7 @@ KrylovResult solve_with_old_factor(const Request& r, const Matrix& matrix, const
     }
 
     slot.steps = result.status == 0 ? steps : 0;
-    if (result.status != 0 && r.x == r.b) std::copy_n(+b, r.values(), r.b);         // who solves again needs them
-    if (result.status == 0 && r.iparm(Parameter::solution_in_b) == 1) std::copy_n(x, r.values(), r.b);
+    if (result.status != 0 && x == r.b) std::copy_n(+b, r.values(), r.b);           // who solves again needs them
     return result;
 }
 
