@@ -66,6 +66,39 @@ TEST(Concurrency, ThreadsSolveWithOneHandle)
     }
 }
 
+/// The first of them makes what they all need: a factor, and a new analysis where pivots vanish.
+TEST(Concurrency, ThreadsFindOutTogetherWhatIsMissing)
+{
+    std::vector<Entry> entries;
+    for (int i = 0; i < 30000; ++i) entries.push_back({i, i, 2});
+    Problem diagonal = from_entries(11, int(entries.size()), entries), vanishing = cube(1, 6);
+    for (int i = 0; i < 9; ++i)
+        for (int k = vanishing.ia[i] - 1; k < vanishing.ia[i + 1] - 1; ++k)
+            if (vanishing.ja[k] == i + 1) vanishing.a[k] = 0;
+    for (Problem* const p : {&diagonal, &vanishing}) {
+        const bool forward = p == &diagonal;
+        for (int round = 0; round < 20; ++round) {
+            Solver s(p->type);
+            ASSERT_EQ(s.call(forward ? 12 : 11, *p), 0);
+            std::vector<Vector> x(callers, Vector(p->n));
+            at_once([&](int caller) {
+                Vector b(p->n, 1);
+                const int phase = 33, one = 1, silent = 0;
+                int error = -1;
+                std::array<int, 64> iparm;
+                std::array<double, 64> dparm{};
+                std::copy_n(&s.iparm(1), 64, iparm.data());
+                iparm[25] = forward;
+                vextral(s.pt.data(), &one, &one, &p->type, &phase, &p->n, p->a.data(), p->ia.data(), p->ja.data(), nullptr, &one, iparm.data(),
+                        &silent, b.data(), x[caller].data(), &error, dparm.data());
+                EXPECT_EQ(error, 0);
+            });
+            for (const Vector& other : x) EXPECT_EQ(other, x[0]);
+            if (!forward) { EXPECT_LT(residual(*p, x[0], Vector(p->n, 1)), 1e-12); }
+        }
+    }
+}
+
 TEST(Concurrency, EveryTeamFindsTheSameBits)
 {
     constexpr int n = 200;

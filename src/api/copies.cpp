@@ -15,8 +15,9 @@ namespace {
 void copy_handle(const std::uintptr_t* from, std::uintptr_t* to)
 {
     std::fill_n(to, 64, 0);
-    const Handle* handle = any_handle(from);
+    Handle* const handle = any_handle(from);
     if (!handle) return;
+    const std::lock_guard lock(handle->mutex);              // others may be solving
     try {
         to[1] = reinterpret_cast<std::uintptr_t>(new Handle(*handle));
         to[0] = from[0];

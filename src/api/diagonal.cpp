@@ -46,15 +46,19 @@ void require_pivots(const DiagonalCheck& check)
     if (!std::isfinite(check.log_determinant)) refuse("the matrix contains what is not a number");
 }
 
+bool has_diagonal_analysis(const Request& r)
+{
+    const Handle* const handle = handle_of(r.pt);
+    return handle && handle->n == r.n && handle->entries == r.n;            // that of another matrix does not count
+}
+
 bool needs_no_factor(Request& r)
 {
     const Handle* const handle = handle_of(r.pt);
-    if (!is_diagonal(r, handle)) return false;
-    const bool has_factor = handle && handle->analysis->n == r.n && handle->analysis->entries == r.n;   // that of another matrix does not count
-    if (has_factor) return false;
+    if (!is_diagonal(r, handle) || has_diagonal_analysis(r)) return false;
     if (!wants_factor(r)) return true;
     r.was_diagonal = !r.analyses() && (!handle || r.factors == 1);
-    if (r.was_diagonal) r.phase = 10 + r.phase % 10;
+    if (r.was_diagonal && r.phase != 33) r.phase = 10 + r.phase % 10;
     return false;
 }
 

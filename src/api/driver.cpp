@@ -146,6 +146,8 @@ void Call::analyse()
     auto handle = allocating(Area::control, [] { return std::make_unique<Handle>(); });
     const bool needs_values = plan.matching != Plan::Matching::none;        // else they may be missing yet
     handle->analysis = vx::analyse(needs_values ? matrix() : r_.matrix(), plan, r_.perm);
+    handle->n = handle->analysis->n;
+    handle->entries = handle->analysis->entries;
     handle->room = r_.factors;
     analysis_ = handle->analysis;
     handle_ = handle.release();
@@ -454,6 +456,26 @@ int carry_out(const Request& request, bool dumps)
     return error;
 }
 
+/// A diagonal matrix gets a factor when a solve first needs one, which several threads may find out at the same time.
+int make_late_factor(const Request& request)
+{
+    static std::mutex busy;
+    const std::lock_guard lock(busy);
+    if (has_diagonal_analysis(request)) return 0;
+    std::uintptr_t made[2] = {};            // others see the handle when it is complete
+    Request r = request;
+    r.pt = made;
+    r.phase = 12;
+    if (const int error = carry_out(r, false); error != 0) {
+        release(made);
+        return error;
+    }
+    delete any_handle(request.pt);          // of another matrix
+    request.pt[1] = made[1];
+    __atomic_store_n(request.pt, made[0], __ATOMIC_RELEASE);
+    return 0;
+}
+
 } // namespace
 
 int run(const Request& request) noexcept
@@ -472,6 +494,8 @@ int run(const Request& request) noexcept
         const bool iterates = r.iparm(Parameter::iterative_solver) == 1;
         if (r.analyses() && !iterates && r.iparm(Parameter::own_values) == 0) write_automatic_defaults(r.type, r.iparm);
         if (needs_no_factor(r)) return solve_without_factor(r);
+        if (r.was_diagonal && r.phase == 33)
+            if (const int error = make_late_factor(r); error != 0) return error;
         if (r.phase == -22) return invert(r);
         const bool dumps = asks_for_dumps();
         if (dumps && r.phase / 10 != 0) dump_matrix(r);

@@ -19,27 +19,19 @@ namespace vx {
 namespace {
 
 struct Stored {
-    const Analysis* analysis = nullptr;
-    const Factor* factor = nullptr;
+    std::shared_ptr<const Analysis> analysis;
+    std::shared_ptr<const Factor> factor;
 };
 
-/// Null pointers where the handle holds nothing.
-Stored stored(const void* pt, int number)
+/// Null pointers where the handle holds nothing. or_inverted: also where the factor had to go for that of the inverse.
+Stored stored(const void* pt, int number, bool or_inverted = false)
 {
-    const Handle* handle = handle_of(static_cast<const std::uintptr_t*>(pt));
+    Handle* const handle = handle_of(static_cast<const std::uintptr_t*>(pt));
     if (!handle) return {};
-    return {handle->analysis.get(), handle->has_factor(number) ? handle->slots.at(number).factor.get() : nullptr};
-}
-
-/// stored(), also where the factor had to go for that of the inverse.
-Stored stored_inverse(const void* pt, int number)
-{
-    Stored result = stored(pt, number);
-    if (!result.analysis || result.factor) return result;
-    const auto& slots = handle_of(static_cast<const std::uintptr_t*>(pt))->slots;
-    const auto slot = slots.find(number);
-    if (slot != slots.end() && slot->second.factor && slot->second.factor->inverted) result.factor = slot->second.factor.get();
-    return result;
+    const std::lock_guard lock(handle->mutex);
+    const auto slot = handle->slots.find(number);
+    const bool has_values = handle->has_factor(number) || (or_inverted && slot != handle->slots.end() && slot->second.factor && slot->second.factor->inverted);
+    return {handle->analysis, has_values ? slot->second.factor : nullptr};
 }
 
 bool fits(const Analysis& analysis) { return lower_entries(analysis) < std::numeric_limits<int>::max(); }
@@ -116,7 +108,7 @@ EXPORT void vextral_get_factor_csc(const void* pt, void* l, int* start, int* row
 
 EXPORT void vextral_get_inverse_factor_csc(const void* pt, double* values, int* start, int* row, int* perm, int mnum)
 {
-    const Stored from = stored_inverse(pt, mnum);
+    const Stored from = stored(pt, mnum, true);
     if (!from.factor || is_complex(from.factor->type) || !fits(*from.analysis)) return;
     if (error_word(ErrorClass::memory, [&] { copy_inverse(*from.analysis, *from.factor, start, row, values); }) != 0) return;
     write_from_1(from.analysis->perm, perm);
@@ -124,7 +116,7 @@ EXPORT void vextral_get_inverse_factor_csc(const void* pt, double* values, int* 
 
 EXPORT void vextral_perm(const void* pt, const void*, const void*, int* perm, int* matching)
 {
-    const Analysis* analysis = stored(pt, 1).analysis;
+    const auto analysis = stored(pt, 1).analysis;
     if (!analysis) return;
     std::copy(analysis->perm.begin(), analysis->perm.end(), perm);
     for (int j = 0; j < analysis->n; ++j) matching[j] = analysis->row_of(j);

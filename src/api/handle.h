@@ -43,7 +43,8 @@ struct OwnMutex : std::mutex {
 /// Threads can solve side by side: whoever looks for a factor or makes one holds the mutex, and solves keep the factor that they found.
 struct Handle {
     OwnMutex mutex;
-    std::shared_ptr<const Analysis> analysis;               // null when only the iterative solver was called
+    int n = 0, entries = 0;             // of the analysed matrix, for those who don't hold the mutex; 0: only the iterative solver was called
+    std::shared_ptr<const Analysis> analysis;               // solves that make a factor may replace it
     std::shared_ptr<AdaptiveSolver> iterative;
     std::optional<std::vector<int>> marked;     // for the iterative solver: the equations whose right-hand sides count; none: all
     int room = 0;                       // matrix numbers go from 1 to this one
@@ -59,13 +60,16 @@ struct Handle {
 };
 
 /// Null on a fresh handle.
-inline Handle* any_handle(const std::uintptr_t* pt) { return pt[0] != 0 ? reinterpret_cast<Handle*>(pt[1]) : nullptr; }
+inline Handle* any_handle(const std::uintptr_t* pt)
+{
+    return __atomic_load_n(pt, __ATOMIC_ACQUIRE) != 0 ? reinterpret_cast<Handle*>(pt[1]) : nullptr;
+}
 
 /// Null also when there is nothing for the direct solver.
 inline Handle* handle_of(const std::uintptr_t* pt)
 {
     Handle* const handle = any_handle(pt);
-    return handle && handle->analysis ? handle : nullptr;
+    return handle && handle->n > 0 ? handle : nullptr;
 }
 
 /// Releases the factor of a matrix number, if there is one: another matrix takes its place. Returns whether there was.

@@ -73,7 +73,7 @@ bool has_one_entry_a_row(const Request& r)
 
 bool has_known_size(const Request& r, const Handle* handle)
 {
-    return r.analyses() || !handle || r.n == handle->analysis->n || has_one_entry_a_row(r);
+    return r.analyses() || !handle || r.n == handle->n || has_one_entry_a_row(r);
 }
 
 void check_array(const void* array, const char* name)
