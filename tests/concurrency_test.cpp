@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <barrier>
 #include <fstream>
 #include <functional>
 #include <memory>
@@ -143,6 +145,26 @@ TEST(Concurrency, EveryHandleWorksOnItsOwn)
         omp_set_max_active_levels(before);
         EXPECT_EQ(inside, alone) << "in a parallel region, levels " << levels;
     }
+}
+
+/// BLAS has places for a limited number of threads, but few work at the same time.
+TEST(Concurrency, ThreadsMayBeMany)
+{
+    constexpr int many = 800;
+    const Problem p = cube(-2, 10);
+    std::barrier all(many);
+    std::atomic<int> solved = 0;
+    std::vector<std::thread> threads;
+    for (int k = 0; k < many; ++k)
+        threads.emplace_back([&] {
+            Problem own = p;
+            Vector b(p.n, 1), x;
+            Solver s(-2);
+            solved += s.call(13, own, b, x) == 0 && s.call(-22, own) == 0;
+            all.arrive_and_wait();
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(solved, many);
 }
 
 TEST(Concurrency, CopiedHandlesFactorizeSideBySide)

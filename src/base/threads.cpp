@@ -198,26 +198,30 @@ struct BlasCaller {
     ~BlasCaller() { --blas_callers; }
 };
 
-/// Makes BLAS take memory until it has some for one thread more.
+/// Makes BLAS take memory until it has some for one thread more. OpenBLAS needs it only while it works, and may end the process when it has to find some
+/// for more than fifty threads at once.
 bool find_room_for_blas()
 {
     if (!blas_memory_alloc) return true;
     constexpr std::size_t size = std::size_t(129) << 20;
+    constexpr int most = 32;
     static std::mutex busy;
-    static std::vector<void*>& rooms = *new std::vector<void*>;             // all that it has; threads may outlive static objects
+    static void* rooms[most];                   // all that it has
+    static int found = 0;
     const std::lock_guard lock(busy);
-    std::vector<void*> held;                    // or it would hand out the same again
-    while (int(rooms.size()) <= blas_callers) {
+    const int wanted = std::min(blas_callers + 1, most);
+    void* held[most];                           // or it would hand out the same again
+    int taken = 0;
+    for (; found < wanted && taken < most; ++taken) {
         void* const probe = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
         if (probe == MAP_FAILED) break;
         munmap(probe, size);
-        void* const room = blas_memory_alloc(0);
-        if (!room) break;
-        held.push_back(room);
-        if (std::ranges::find(rooms, room) == rooms.end()) rooms.push_back(room);
+        held[taken] = blas_memory_alloc(0);
+        if (!held[taken]) break;
+        if (std::find(rooms, rooms + found, held[taken]) == rooms + found) rooms[found++] = held[taken];
     }
-    for (void* const room : held) blas_memory_free(room);
-    if (int(rooms.size()) <= blas_callers) return false;
+    for (int k = 0; k < taken; ++k) blas_memory_free(held[k]);
+    if (found < wanted) return false;
     thread_local const BlasCaller caller;
     return true;
 }
