@@ -1103,8 +1103,8 @@ int solver_solve(solver *s, smat *A, vec *x, vec *b);       /* the steps; x may 
 void solver_free(solver *s);
 
 /* fn sees x, the residual and its norm after each step of SQMR and BiCGStab, of SQMR also before the first, and ends them with a
- * result other than 0; x of BiCGStab is half a step behind. While it is set, nothing else but the limit of steps does. For the
- * whole process; NULL takes it away. The other two serve Fortran. */
+ * result other than 0; x of BiCGStab is half a step behind. While it is set, nothing else but the limit of steps does, and
+ * vextral() goes by dparm alone, without help from its direct solver. For the whole process; NULL takes it away. The other two serve Fortran. */
 void SetIpoptCallbackFunction(int (*fn)(int n, double *x, double *r, int iteration, double rhs_norm, double res_norm));
 int ipopt_test_function_(int *flag);
 int ipopt_terminate_(int *n, double *x, double *r, int *iteration, double *rhs_norm, double *res_norm, int *result);

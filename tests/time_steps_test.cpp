@@ -63,14 +63,20 @@ TEST(TimeSteps, EachCallSolvesItsOwnMatrix)
         }
 }
 
-TEST(TimeSteps, OneHardMatrixLeavesTheOthersQuick)
+TEST(TimeSteps, HardMatricesLeaveLaterOnesQuick)
 {
-    Solver s(-2, 1, true);
-    for (const double diagonal : {6.1, 5.2, 6.1, 6.2}) {        // the second one is a wave, and solved directly
-        Problem p = grid(-2, 30, 30, 30, diagonal);
-        std::vector<double> b = random_vector(p.n), x;
-        ASSERT_EQ(s.call(diagonal == 6.1 && s.pt[0] == nullptr ? 13 : 23, p, b, x), 0);
-        EXPECT_EQ(s.iparm(18) > 3 * p.entries(), diagonal < 6) << diagonal;
+    for (const auto& diagonals : {std::vector{6.1, 5.2, 6.1}, {6.1, 5.2, 5.3, 6.1, 6.2}}) {         // below 6 there are waves, which are solved directly
+        Solver s(-2, 1, true);
+        for (const double diagonal : diagonals) {
+            Problem p = grid(-2, 30, 30, 30, diagonal);
+            std::vector<double> b = random_vector(p.n), x;
+            ASSERT_EQ(s.call(s.pt[0] == nullptr ? 13 : 23, p, b, x), 0);
+            if (diagonal < 6) {
+                EXPECT_GT(s.iparm(18), 3 * p.entries());
+            } else if (diagonal == diagonals.back()) {
+                EXPECT_LE(s.iparm(18), 3 * p.entries()) << diagonals.size();
+            }
+        }
     }
 }
 

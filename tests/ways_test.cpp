@@ -91,6 +91,20 @@ TEST(Ways, RememberWhatWasSeenAndWhatFailed)
     EXPECT_EQ(race.solve(1), Way::diagonal);
 }
 
+/// As many calls with the same matrix are expected as there were.
+TEST(Ways, ManyCallsAreWorthAPreparationToo)
+{
+    Ways ways = four_ways();
+    Race race(ways, {{Way::diagonal, 900}, {Way::sparse, 60}, {Way::general, 100}}, true);
+    EXPECT_EQ(race.solve(1), Way::sparse);
+    for (int call = 0; call < 100; ++call) {
+        ways.renew(false, true);
+        race.solve(1);
+    }
+    EXPECT_EQ(race.prepared.count(Way::direct), 1);
+    EXPECT_LT(race.spent, 3 * 1000);
+}
+
 TEST(Ways, OldPreparationsServeWhileNewOnesTakeLonger)
 {
     for (const auto& [steps, times] : {std::pair{40, 1}, {500, 2}}) {
