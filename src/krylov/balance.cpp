@@ -9,6 +9,7 @@
 #include "krylov/spatial.h"
 #include "order/matching.h"
 #include "order/ordering.h"
+#include "order/preprocess.h"
 #include "sparse/adjacency.h"
 #include "symbolic/elimination_tree.h"
 
@@ -52,33 +53,39 @@ template <class T> void gather(std::span<const T> z, const std::vector<int>& pos
 }
 
 /// No matching is heavier than a diagonal that has the largest entry of each row.
-template <class T> Matching match(const Entries<T>& A)
+template <class T> Matching match(const Entries<T>& A, bool prefers_diagonal)
 {
     const int n = A.rows.n;
+    const Matrix matrix{is_complex_value<T> ? MatrixType::complex_general : MatrixType::real_general, A.rows, reinterpret_cast<const double*>(A.values)};
     std::vector<double> largest(n), own(n);
     A.each([&](int i, int j, T value) {
         largest[i] = std::max(largest[i], std::abs(value));
         if (i == j) own[i] = std::abs(value);
     });
     Matching matching{std::vector<int>(n), std::vector<double>(n), std::vector<double>(n)};
+    std::iota(matching.row_of.begin(), matching.row_of.end(), 0);
     const auto is_usable = [](double size) { return size > 0 && std::isfinite(size); };
+    const auto log = [](double size) { return std::log(size); };
     if (own == largest && std::ranges::all_of(own, is_usable)) {
-        std::iota(matching.row_of.begin(), matching.row_of.end(), 0);
         std::ranges::transform(own, matching.row_log.begin(), [](double size) { return -std::log(size); });
-    } else {
-        const MatrixType type = is_complex_value<T> ? MatrixType::complex_general : MatrixType::real_general;
-        matching = find_diagonal(log_magnitudes({type, A.rows, reinterpret_cast<const double*>(A.values)}, n, 1));
-    }
+    } else if (prefers_diagonal) {                          // as the direct solver does, in much less time where flows make large entries beside it
+        Preprocessing found = preprocess(matrix, {.type = matrix.type, .matching = Plan::Matching::pairs, .prefers_diagonal = true, .scaling = true});
+        if (!found.matched_row.empty()) matching.row_of = std::move(found.matched_row);
+        if (found.scaling) {
+            std::ranges::transform(found.scaling->row, matching.row_log.begin(), log);
+            std::ranges::transform(found.scaling->column, matching.column_log.begin(), log);
+        }
+    } else matching = find_diagonal(log_magnitudes(matrix, n, 1));
     keep_usable(matching);
     return matching;
 }
 
 } // namespace
 
-template <class T> Balance::Balance(const Entries<T>& A, Order wanted, Pattern graph, const Balance* before)
+template <class T> Balance::Balance(const Entries<T>& A, Order wanted, Pattern graph, const Balance* before, bool prefers_diagonal)
 {
     const int n = A.rows.n;
-    const Matching matching = match(A);
+    const Matching matching = match(A, prefers_diagonal);
     row_.scale = factors(matching.row_log);
     column_.scale = factors(matching.column_log);
 
@@ -144,7 +151,7 @@ double Balance::log_scale() const
 bool Balance::moves_rows() const { return row_.position != column_.position; }
 
 #define VX_FOR(T)                                                                                                              \
-    template Balance::Balance(const Entries<T>&, Order, Pattern, const Balance*);                                              \
+    template Balance::Balance(const Entries<T>&, Order, Pattern, const Balance*, bool);                                        \
     template Sparse<T> Balance::matrix(const Entries<T>&) const;                                                               \
     template void Balance::into(std::span<const T>, std::span<T>) const;                                                       \
     template void Balance::back(std::span<const T>, std::span<T>) const;                                                       \

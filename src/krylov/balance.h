@@ -15,8 +15,8 @@ public:
 
     Balance() = default;
     /// graph: the neighbours in A, where they are known. before: that of a matrix with the same entries and other values, whose
-    /// fill-reducing order serves again where the same rows and columns belong together.
-    template <class T> Balance(const Entries<T>& A, Order order, Pattern graph = {}, const Balance* before = nullptr);
+    /// fill-reducing order serves again where the same rows and columns belong together. prefers_diagonal: rows stay where moving them gains little.
+    template <class T> Balance(const Entries<T>& A, Order order, Pattern graph = {}, const Balance* before = nullptr, bool prefers_diagonal = false);
 
     /// B; columns ascend in no row.
     template <class T> Sparse<T> matrix(const Entries<T>& A) const;

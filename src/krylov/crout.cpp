@@ -316,7 +316,7 @@ bool BalancedCrout::analyse(const Rules& rules, const Entries<double>& A)
         if (exact && !rules.only_analyses) exact->complete();
         if (take(std::move(exact))) return true;
     }
-    balance_ = Balance(A, Balance::Order::fill_reducing, std::move(graph), before ? &before->balance_ : nullptr);
+    balance_ = Balance(A, Balance::Order::fill_reducing, std::move(graph), before ? &before->balance_ : nullptr, rules.gives_up);
     log::status(balance_.moves_rows() ? "USING MPS scaling." : "Permutation is the identical permutation!");
     is_large_ = !is_small_factor(balance_.growth(), rules.fill);
     return rules.completes && !is_large_ && take(std::make_unique<ExactFactor<double>>(A, rules.threads, rules.only_analyses));

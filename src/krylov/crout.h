@@ -74,7 +74,7 @@ public:
         int threads = 1;                        // at most
         bool completes = false;                 // a factor that is small enough is exact
         bool makes_up = false;                  // the diagonal makes up for what is dropped, where that can do no harm
-        bool gives_up = false;                  // a factor that grows far beyond the matrix is a failure
+        bool gives_up = false;                  // there are other ways: a factor that grows far beyond the matrix is a failure, and rows move only for much
     };
 
     BalancedCrout(precon& M, const smat& A);
