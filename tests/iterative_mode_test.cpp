@@ -217,6 +217,19 @@ TEST(IterativeMode, MarkedEquationsAreSolvedAsByTheDirectSolver)
         }
         EXPECT_LT(largest_difference(x[0], x[1]), 1e-9);
     }
+
+    Problem large = grid(-2, 60, 60, 1, 5), small = from_entries(-2, 2, {{0, 0, 2}, {1, 1, 4}, {0, 1, 0}});
+    Solver s(-2, 1, true);
+    s.iparm(31) = 1;
+    s.perm.assign(large.n, 0);
+    s.perm.back() = 1;
+    std::vector<double> b(large.n, 1), x;
+    ASSERT_EQ(s.call(13, large, b, x), 0);
+    s.perm = {0, 1};
+    b = {1, 1};
+    x = {9, 9};
+    ASSERT_EQ(s.call(23, small, b, x), 0);
+    EXPECT_EQ(x, (std::vector<double>{9, 0.25})) << "marks of a smaller matrix";
 }
 
 TEST(IterativeMode, SystemsOfAnySize)

@@ -84,13 +84,13 @@ void check_wishes(const Request& r)
 
 using Marked = std::optional<std::vector<int>>;
 
-/// The equations whose right-hand sides count, as they were marked for the analysis; none: all of them.
+/// The equations whose right-hand sides count, as they were marked for the analysis; none: all of them. A smaller matrix has marks of its own.
 Marked marked_equations(const Request& r)
 {
     if (Handle* const handle = any_handle(r.pt)) {
         const std::lock_guard lock(handle->mutex);
-        if (handle->analysis && handle->analysis->plan.partial_solve > 0) return handle->analysis->marked;
-        return handle->marked;
+        const Marked known = handle->analysis && handle->analysis->plan.partial_solve > 0 ? handle->analysis->marked : handle->marked;
+        if (!known || std::ranges::all_of(*known, [&](int i) { return i < r.n; })) return known;
     }
     if (r.iparm(Parameter::own_values) != 1 || r.iparm(Parameter::partial_solve) < 1) return {};
     if (!r.perm) throw Failure(ErrorClass::ordering, 0, "perm is missing");
