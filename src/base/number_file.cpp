@@ -1,7 +1,6 @@
 #include "base/number_file.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <charconv>
 #include <string>
 

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <limits>
 #include <new>
-#include <numeric>
 #include <utility>
 
 #include "base/random.h"
@@ -24,13 +23,6 @@ namespace {
 std::vector<int> sort_by_column(const Places& places, std::vector<int> numbers)
 {
     std::ranges::stable_sort(numbers, {}, [&](int k) { return places[k].column; });
-    return numbers;
-}
-
-std::vector<int> all_of(const Places& places)
-{
-    std::vector<int> numbers(places.size());
-    std::iota(numbers.begin(), numbers.end(), 0);
     return numbers;
 }
 
@@ -162,7 +154,7 @@ Values solve_for_places(const Analysis& a, const Factor& factor, const Places& p
     const InverseMap map(a, factor);
     Values values(places.size() * parts);
     std::vector<int> numbers;
-    if (!beside_factor) numbers = all_of(places);
+    if (!beside_factor) numbers = identity(places.size());
     else
         for (std::size_t k = 0; k < places.size(); ++k)
             if (map.find(places[k].row, places[k].column).at < 0) numbers.push_back(int(k));
@@ -186,7 +178,7 @@ Values find_places(const OrthogonalFactor& factor, const Matrix& matrix, const P
     constexpr double much = 1e4;                        // whose square leaves eight digits: with 1e8, one nearly singular matrix in 500 lost all but four
     constexpr double a_moment = 1e8, some_seconds = 3e9;            // products
     const General general(matrix);
-    if (const std::vector<int> all = sort_by_column(places, all_of(places)); work_of_solves(factor, places, all) <= a_moment) {
+    if (const std::vector<int> all = sort_by_column(places, identity(places.size())); work_of_solves(factor, places, all) <= a_moment) {
         Values values(places.size() * parts(matrix.type));
         solve_for_places(factor, general, places, all, threads, values);
         return values;
@@ -194,7 +186,7 @@ Values find_places(const OrthogonalFactor& factor, const Matrix& matrix, const P
     Values values = invert(factor, general, places, threads);
     std::vector<double> errors = likely_errors(matrix, places, values, factor.condition() < much ? values : invert_in_other_units(factor, general, places, threads));
     const auto larger_than = [&](double tolerance) {
-        std::vector<int> numbers = all_of(places);
+        std::vector<int> numbers = identity(places.size());
         std::erase_if(numbers, [&](int k) { return errors[k] <= tolerance; });
         return sort_by_column(places, std::move(numbers));
     };

@@ -5,7 +5,6 @@
 #include <limits>
 #include <memory>
 #include <optional>
-#include <vector>
 
 #include "base/error.h"
 #include "base/random.h"
@@ -26,7 +25,7 @@ namespace {
 class Trial {
 public:
     Trial(const Matrix& matrix, const Analysis& a, const Factor& factor, int threads)
-        : matrix_(matrix), a_(a), factor_(factor), threads_(threads), parts_(parts(matrix.type)), leading_(a.n - a.plan.schur),
+        : a_(a), factor_(factor), threads_(threads), parts_(parts(matrix.type)), leading_(a.n - a.plan.schur),
           single_(factor.options.single_precision), product_(matrix, false, threads), x_(size(a.n)), b_(size(a.n)), rest_(size(a.n)),
           sizes_(factor.scaling ? sizes_of(factor.scaling.get(), a.n) : fitted_to(matrix))
     {
@@ -114,7 +113,6 @@ private:
         return result;
     }
 
-    const Matrix& matrix_;
     const Analysis& a_;
     const Factor& factor_;
     const int threads_, parts_, leading_;

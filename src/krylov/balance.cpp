@@ -11,6 +11,8 @@
 #include "order/ordering.h"
 #include "order/preprocess.h"
 #include "sparse/adjacency.h"
+#include "sparse/algebra.h"
+#include "sparse/permutation.h"
 #include "symbolic/elimination_tree.h"
 
 namespace vx {
@@ -35,9 +37,7 @@ std::vector<int> find_order(const Pattern& graph, double& growth)
         const double entries = graph.entries() + graph.n;
         Evaluation exact = evaluate(graph, order(graph, {}, {.method = Plan::Method::amd}).perm, 1);
         growth = 2 * std::accumulate(exact.shape.count.begin(), exact.shape.count.end(), 0.0) / entries;
-        int most = 0;
-        for (int v = 0; v < graph.n; ++v) most = std::max(most, graph.start[v + 1] - graph.start[v]);
-        if (growth < much_fill || most > long_row * entries / std::max(graph.n, 1)) return std::move(exact.perm);
+        if (growth < much_fill || longest_row(graph) > long_row * entries / std::max(graph.n, 1)) return std::move(exact.perm);
     }
     return order_by_levels(graph);
 }
@@ -95,8 +95,7 @@ template <class T> Balance::Balance(const Entries<T>& A, Order wanted, Pattern g
         growth_ = before->growth_;
         return;
     }
-    std::vector<int> column(n);                         // by position
-    std::iota(column.begin(), column.end(), 0);
+    std::vector<int> column = identity(n);              // by position
     if (wanted == Order::fill_reducing) {
         if (graph.n != n || matching.row_of != column) graph = adjacency(A.rows, matching.row_of);
         column = find_order(graph, growth_);

@@ -56,8 +56,7 @@ template <class T> BlockRows<T>::BlockRows(const Entries<T>& A, const std::vecto
             for (int k = A.rows.first(i); k < A.rows.end(i); ++k) {
                 const int j = A.rows.index[k];
                 if (j >= first && j < end) continue;
-                others_.column.push_back(j);
-                others_.value.push_back(A.values[k]);
+                others_.add(j, A.values[k]);
             }
             end_row(others_);
         }

@@ -362,16 +362,12 @@ CroutFactor::Parts CroutFactor::parts() const
     Parts result;
     const int n = int(size());
     result.lower.columns = result.upper.columns = n;
-    const auto add = [](Sparse<double>& to, int column, double value) {
-        to.column.push_back(column);
-        to.value.push_back(value);
-    };
     std::visit([&](const auto& values) {
         for (int k = 0; k < n; ++k) {
             for (std::size_t e = start_[k]; e < start_[k + 1]; ++e) {
                 const int j = k + (step_.empty() ? short_step_[e] : step_[e]);
-                add(result.lower, j, values.lower[e]);
-                add(result.upper, j, values.upper[e]);
+                result.lower.add(j, values.lower[e]);
+                result.upper.add(j, values.upper[e]);
             }
             end_row(result.lower);
             end_row(result.upper);

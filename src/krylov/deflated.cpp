@@ -1,8 +1,7 @@
-#include <numeric>
-
 #include "dense/blas.h"
 #include "krylov/progress.h"
 #include "solve/arnoldi.h"
+#include "sparse/permutation.h"
 
 namespace vx {
 
@@ -39,8 +38,7 @@ Columns kept_space(const Columns& H, const std::vector<double>& p, int wanted)
     if (!std::all_of(projected.begin(), projected.end(), [](double value) { return std::isfinite(value); })) return {};
     if (geev({projected.data(), m, m, m}, real.data(), imaginary.data(), {vectors.data(), m, m, m}) != 0) return {};
 
-    std::vector<int> order(m);
-    std::iota(order.begin(), order.end(), 0);
+    std::vector<int> order = identity(m);
     std::stable_sort(order.begin(), order.end(),        // pairs stay together
                      [&](int i, int j) { return std::hypot(real[i], imaginary[i]) < std::hypot(real[j], imaginary[j]); });
     const int kept = imaginary[order[wanted - 1]] > 0 ? wanted - 1 : wanted;

@@ -100,7 +100,6 @@ public:
     bool indefinite() const { return !(square_ >= 0); }         // M is not positive definite
     bool ends() const { return beta() <= 10 * eps * std::abs(alpha); }      // v is an eigenvector
     const std::vector<double>& v() const { return v_; }
-    const std::vector<double>& y() const { return y_; }
     double alpha = 0;
 
 private:

@@ -529,12 +529,8 @@ template <class T, class V> void Elimination<T, V>::make_rest()
             else if (rules_.target) lose(r, j, u_.value[j]);
         if (rules_.target) u_.value[r] += correction_[r];
         std::sort(kept.begin(), kept.end());
-        rest.column.push_back(number[r]);
-        rest.value.push_back(u_.value[r]);
-        for (const int j : kept) {
-            rest.column.push_back(j);
-            rest.value.push_back(u_.value[factor_.late[j]]);
-        }
+        rest.add(number[r], u_.value[r]);
+        for (const int j : kept) rest.add(j, u_.value[factor_.late[j]]);
         if (rest.column.size() > std::size_t(std::numeric_limits<int>::max()))
             throw Failure(ErrorClass::overflow, 0, "What is left over has too many entries.");
         rest.start.push_back(int(rest.column.size()));

@@ -41,33 +41,28 @@ template <class T> LdlArrays<T> packed(const LdlFactor<T>& factor, const std::ve
     result.left = n - done;
     result.counts = factor.counts;
     int k = 0;
-    const auto end_row = [&] { result.L.start.push_back(int(result.L.column.size())); };
     for (const auto& c : factor.columns) {
         for (int i = c.size; i-- > 0;) {
-            result.L.column.push_back(position[c.row[i]]);
-            result.L.value.push_back(c.value[i]);
+            result.L.add(position[c.row[i]], c.value[i]);
             if (!c.wide) continue;
-            result.L.column.push_back(LdlArrays<T>::placeholder);
-            result.L.value.push_back(c.value[c.size + i]);
+            result.L.add(LdlArrays<T>::placeholder, c.value[c.size + i]);
         }
-        end_row();
+        end_row(result.L);
         result.D[k] = c.d;
         if (c.wide) {
             result.D21[k] = c.e;
             result.D[k + 1] = c.f;
             for (const int row : {k, k + 1}) result.wide[row / 32] |= 1u << row % 32;
-            end_row();
+            end_row(result.L);
         }
         k += 1 + c.wide;
     }
     for (int i = 0; i < n - done; ++i) {                // the diagonal entry comes first
         const Rows rest = factor.rest;
         result.D[done + i] = factor.rest.value[rest.first(i)];
-        for (int entry = rest.first(i) + 1; entry < rest.end(i); ++entry) {
-            result.L.column.push_back(done + rest.column(entry));
-            result.L.value.push_back(factor.rest.value[entry]);
-        }
-        end_row();
+        for (int entry = rest.first(i) + 1; entry < rest.end(i); ++entry)
+            result.L.add(done + rest.column(entry), factor.rest.value[entry]);
+        end_row(result.L);
     }
     return result;
 }
@@ -131,16 +126,12 @@ template <class T> Sparse<T> upper_factor(const LdlView<T>& f)
 {
     Sparse<T> result;
     result.columns = f.n;
-    const auto add = [&](int column, T value) {
-        result.column.push_back(column);
-        result.value.push_back(value);
-    };
     for (int k = 0; k < f.n; ++k) {
         const int width = 1 + is_wide(f.wide, k);
         for (int row = 0; row < width; ++row) {
-            add(k + row, T(1));
-            for (unsigned i = f.start[k]; i < f.start[k + 1]; i += width) add(int(f.index[i]), f.L[i + row]);
-            result.start.push_back(int(result.column.size()));
+            result.add(k + row, T(1));
+            for (unsigned i = f.start[k]; i < f.start[k + 1]; i += width) result.add(int(f.index[i]), f.L[i + row]);
+            end_row(result);
         }
         k += width - 1;
     }
@@ -155,13 +146,9 @@ template <class T> Sparse<T> pivots(const LdlView<T>& f)
     bool second = false;
     for (int k = 0; k < f.n; ++k) {
         second = is_wide(f.wide, k) && !second;         // here: the first of two
-        result.column.push_back(k);
-        result.value.push_back(f.D[k]);
-        if (second) {
-            result.column.push_back(k + 1);
-            result.value.push_back(f.D21[k]);
-        }
-        result.start.push_back(int(result.column.size()));
+        result.add(k, f.D[k]);
+        if (second) result.add(k + 1, f.D21[k]);
+        end_row(result);
     }
     return result;
 }

@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <numbers>
-#include <numeric>
 
 #include "base/log.h"
 #include "base/timer.h"
@@ -218,6 +217,16 @@ std::size_t MultilevelLdl::bytes() const
 
 // ---- Factors without levels ------------------------------------------------------------------------------------------------------
 
+std::vector<int> positions(const perm* order, unsigned n)
+{
+    std::vector<int> result = identity(n);
+    if (!order) return result;
+    require(order->n == n, "The permutation has another length than the matrix.");
+    std::copy_n(order->p, n, result.begin());
+    require(!check_permutation(result), "The order of elimination is no permutation.");
+    return result;
+}
+
 namespace {
 
 /// The upper triangle. Of a whole matrix the lower one is not read.
@@ -225,17 +234,6 @@ Sparse<double> triangle_of(const smat& A)
 {
     if (!A.sym) log::warning("Use ILDL^T only with really symmetric matrices!");
     return A.sym ? copy(vx::entries<double>(A)) : upper(vx::entries<double>(A));
-}
-
-std::vector<int> positions(int n, const perm* order)
-{
-    std::vector<int> result(n);
-    std::iota(result.begin(), result.end(), 0);
-    if (!order) return result;
-    require(int(order->n) == n, "The permutation has another length than the matrix.");
-    std::copy_n(order->p, n, result.begin());
-    require(!check_permutation(result), "The order of elimination is no permutation.");
-    return result;
 }
 
 /// Entries that each column may have, by the length of its row in the upper triangle.
@@ -313,7 +311,7 @@ LdlRules dissected_rules(const precon& M, const smat& A)
 } // namespace
 
 PlainLdl::PlainLdl(const smat& A, const LdlRules& rules, const perm* order)
-    : position_(positions(int(A.m), order)), factor_(factorize<double>(triangle_of(A), rules, position_)), work_(A.m)
+    : position_(positions(order, A.m)), factor_(factorize<double>(triangle_of(A), rules, position_)), work_(A.m)
 {
 }
 

@@ -74,6 +74,9 @@ private:
     Part<Complex> complex_;
 };
 
+/// By row, where it stands in an order of elimination; null: as it comes.
+std::vector<int> positions(const perm* order, unsigned n);
+
 /// An incomplete factor without levels, of a real matrix.
 class PlainLdl {
 public:

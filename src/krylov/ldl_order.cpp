@@ -13,30 +13,17 @@
 #include "order/preprocess.h"
 #include "sparse/adjacency.h"
 #include "sparse/group.h"
+#include "sparse/permutation.h"
 #include "symbolic/elimination_tree.h"
 
 namespace vx {
 
 namespace {
 
-/// Partners of two become one vertex, so that they stay together.
-Groups pairs_of(const std::vector<int>& partner)
-{
-    Groups groups;
-    for (int i = 0; i < int(partner.size()); ++i) {
-        if (partner[i] < i) continue;
-        groups.member.push_back(i);
-        if (partner[i] > i) groups.member.push_back(partner[i]);
-        groups.close();
-    }
-    return groups;
-}
-
 /// The first neighbour that is free. Half as many vertices are ordered in less than half of the time, hardly worse.
 std::vector<int> any_partners(const Pattern& graph)
 {
-    std::vector<int> partner(graph.n);
-    std::iota(partner.begin(), partner.end(), 0);
+    std::vector<int> partner = identity(graph.n);
     for (int v = 0; v < graph.n; ++v) {
         if (partner[v] != v) continue;
         const auto end = graph.index.begin() + graph.start[v + 1];
@@ -98,8 +85,7 @@ template <class T> bool has_weak_diagonal(const Entries<T>& A, const std::vector
 template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, bool near, int threads)
 {
     LevelRows result;
-    std::vector<int> partner(A.rows.n);
-    std::iota(partner.begin(), partner.end(), 0);
+    std::vector<int> partner = identity(A.rows.n);
     if (kind == LevelOrder::identity) {
         result.order = std::move(partner);
         return result;

@@ -1,12 +1,12 @@
 #include "krylov/ldl_sweeps.h"
 
 #include <limits>
-#include <numeric>
 
 #include "base/threads.h"
 #include "base/vectorized.h"
 #include "krylov/sparse_dot.h"
 #include "sparse/group.h"
+#include "sparse/permutation.h"
 
 namespace vx {
 
@@ -76,9 +76,8 @@ LdlSweeps<T>::LdlSweeps(Sparse<T> A, LdlFactor<T, V>& factor)
     std::vector<int> &position = pivots.position, &column = pivots.column;      // lambdas can't capture structured bindings with all compilers
     const std::vector<int> task = share(factor, column, tree_of<T>(A, factor, position), tasks);
     A = {};
-    std::vector<int> turns(count), sorted(count);
-    std::iota(turns.begin(), turns.end(), 0);
-    const std::vector<int> start = distribute(tasks + 1, turns, sorted, [&](int k) { return task[k]; });
+    std::vector<int> sorted(count);
+    const std::vector<int> start = distribute(tasks + 1, identity(count), sorted, [&](int k) { return task[k]; });
     split_ = start[tasks];
     for (const int k : sorted) rows_.push_back(factor.order[k]);
     rows_.insert(rows_.end(), factor.late.begin(), factor.late.end());

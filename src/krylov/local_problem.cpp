@@ -51,22 +51,18 @@ void LocalProblem::number(std::span<const int> rows)
     B_.start.assign(1, 0);
     B_.column.clear();
     B_.value.clear();
-    const auto add = [&](int place, double value) {
-        B_.column.push_back(place);
-        B_.value.push_back(value);
-    };
     auto next_long = long_.begin();
     for (const int row : rows) {
         if (next_long != long_.end() && next_long->row == row) {
             for (int k = 0; k < own; ++k)
-                if (next_long->value[k] != 0) add(k, next_long->value[k]);
-            for (std::size_t k = 0; k < next_long->joined.size(); ++k) add(own + int(k), next_long->joined[k]);
+                if (next_long->value[k] != 0) B_.add(k, next_long->value[k]);
+            for (std::size_t k = 0; k < next_long->joined.size(); ++k) B_.add(own + int(k), next_long->joined[k]);
             ++next_long;
         } else if (A_.rows.end(row) - A_.rows.first(row) > longest_) {
-            for_common_columns(A_.rows, row, columns_, [&](int entry, int place) { add(place, A_.values[entry]); });
+            for_common_columns(A_.rows, row, columns_, [&](int entry, int place) { B_.add(place, A_.values[entry]); });
         } else {
             for (int k = A_.rows.first(row), end = A_.rows.end(row); k < end; ++k)
-                if (const int place = place_[A_.rows.index[k]]; place >= 0) add(place, A_.values[k]);
+                if (const int place = place_[A_.rows.index[k]]; place >= 0) B_.add(place, A_.values[k]);
         }
         end_row(B_);
     }

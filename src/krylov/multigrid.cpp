@@ -29,8 +29,7 @@ Sparse<double> above_identity(const Sparse<double>& W)
 {
     Sparse<double> P = W;
     for (int j = 0; j < W.columns; ++j) {
-        P.column.push_back(j);
-        P.value.push_back(1);
+        P.add(j, 1);
         end_row(P);
     }
     return P;
@@ -222,8 +221,7 @@ Sparse<double> IndependentSetMultigrid::coarsen(Grid& grid, int level)
     grid.inverse.columns = fine_points;
     for (const double d : diagonal<double>(grid.ff)) {
         if (d == 0) throw Failure(ErrorClass::numerical, 0, "A diagonal entry is missing.");
-        grid.inverse.column.push_back(grid.inverse.rows());
-        grid.inverse.value.push_back(1 / d);
+        grid.inverse.add(grid.inverse.rows(), 1 / d);
         end_row(grid.inverse);
     }
     const auto negative = [](Sparse<double> A) {

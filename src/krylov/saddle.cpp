@@ -3,7 +3,6 @@
 #include <cfloat>
 #include <cmath>
 #include <cstdio>
-#include <numeric>
 
 #include "base/vector.h"
 #include "dense/blas.h"
@@ -91,8 +90,7 @@ std::string text(const char* format, int i, int j = 0)
 /// Row i of K stands at position result[i] when the dense rows come behind the others of the first block.
 std::vector<int> positions(int n, int small, int dense, int first)
 {
-    std::vector<int> result(n);
-    std::iota(result.begin(), result.end(), 0);
+    std::vector<int> result = identity(n);
     for (int i = first; i < small + dense; ++i) result[i] = i < first + dense ? i - first + small : i - dense;
     return result;
 }

@@ -7,36 +7,20 @@
 
 namespace vx {
 
-namespace {
-
-/// Whether so many neighbours are many more than others have.
-bool is_hub(const Pattern& graph, int v) { return double(graph.start[v + 1] - graph.start[v]) * graph.n >= 3.0 * graph.entries(); }
-
-} // namespace
-
-/// Fixed values, and equations that have nothing to do with each other, are parts of their own.
-Shape shape_of(const Pattern& graph)
+bool is_spatial(const Pattern& graph)
 {
+    for (int v = 0; v < graph.n; ++v)               // some have many more neighbours than others
+        if (double(graph.start[v + 1] - graph.start[v]) * graph.n >= 3.0 * graph.entries()) return false;
     std::vector<int> found(graph.n), open(graph.n, 1), level_start(graph.n + 1);
-    Shape result;
-    for (int v = 0; v < graph.n; ++v)
-        if (is_hub(graph, v)) open[v] = 0, ++result.hubs;
-    for (int v = 0; v < graph.n && result.size <= graph.n / 2; ++v) {
+    int largest = 0, levels = 0;                    // fixed values, and equations that have nothing to do with each other, are parts of their own
+    for (int v = 0; v < graph.n && largest <= graph.n / 2; ++v) {
         if (!open[v]) continue;
         const OpenGraph part{graph, open.data()};
         const int size = level_start[find_levels(part, v, level_start.data(), found.data())];
-        if (size > result.size) result.size = size, result.levels = find_levels(part, found[size - 1], level_start.data(), found.data());
+        if (size > largest) largest = size, levels = find_levels(part, found[size - 1], level_start.data(), found.data());
         for (int k = 0; k < size; ++k) open[found[k]] = 0;
     }
-    return result;
-}
-
-bool is_spatial(const Pattern& graph)
-{
-    for (int v = 0; v < graph.n; ++v)
-        if (is_hub(graph, v)) return false;
-    const auto [hubs, size, levels] = shape_of(graph);
-    return size > 1000 && size > 2 * std::sqrt(double(size)) * levels;
+    return largest > 1000 && largest > 2 * std::sqrt(double(largest)) * levels;
 }
 
 std::vector<int> order_by_levels(const Pattern& graph)

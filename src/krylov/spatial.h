@@ -9,13 +9,6 @@ namespace vx {
 // Exact factors of large grids in space are huge. Incomplete ones are better in an order that keeps neighbours together than in one
 // that avoids fill.
 
-/// Of the largest part of a graph, without vertices that have many more neighbours than others: these are left out of the levels.
-struct Shape {
-    int hubs = 0;                       // those vertices
-    int size = 0, levels = 0;           // by distance from a vertex at its edge
-};
-Shape shape_of(const Pattern& graph);
-
 /// Whether the graph looks like such a grid: no vertex stands out, and the levels by distance are wide in its largest part.
 bool is_spatial(const Pattern& graph);
 

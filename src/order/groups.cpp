@@ -43,6 +43,18 @@ bool has_many_equal_vertices(const Pattern& graph)
     return others >= 0;
 }
 
+Groups pairs_of(const std::vector<int>& partner)
+{
+    Groups groups;
+    for (int i = 0; i < int(partner.size()); ++i) {
+        if (partner[i] < i) continue;
+        groups.member.push_back(i);
+        if (partner[i] > i) groups.member.push_back(partner[i]);
+        groups.close();
+    }
+    return groups;
+}
+
 Groups equal_vertices(const Pattern& graph)
 {
     std::vector<std::uint64_t> number(graph.n), key(graph.n);

@@ -19,6 +19,9 @@ struct Groups {
     std::vector<int> weights(std::span<const int> weight = {}) const;
 };
 
+/// Partners of two become one, so that they stay together; who is his own partner stays alone.
+Groups pairs_of(const std::vector<int>& partner);
+
 /// Vertices with the same neighbours that are neighbours themselves, such as the unknowns of one point.
 Groups equal_vertices(const Pattern& graph);
 

@@ -12,17 +12,11 @@
 #include "order/metis.h"
 #include "order/minimum_degree.h"
 #include "order/reduce.h"
+#include "sparse/algebra.h"
 
 namespace vx {
 
 namespace {
-
-int longest_row(const Pattern& graph)
-{
-    int longest = 0;
-    for (int v = 0; v < graph.n; ++v) longest = std::max(longest, graph.start[v + 1] - graph.start[v]);
-    return longest;
-}
 
 /// Dense rows make a dissection by METIS slow.
 double dense_for_metis(const Pattern& graph) { return std::max(longest_row(graph), 1) >= graph.n / 8 ? 20 : 0; }

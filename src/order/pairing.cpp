@@ -4,7 +4,6 @@
 #include <cmath>
 #include <cstdint>
 #include <limits>
-#include <numeric>
 #include <utility>
 
 #include "base/error.h"
@@ -81,8 +80,7 @@ std::vector<int> find_pairs(const Matrix& matrix, std::span<const int> matched_r
     std::vector<unsigned> equation(n), cycles(n + 1), pieces(n + 1);
     const int count = split_cycles(find_cycles(matched_row, equation.data(), cycles.data()), cycles.data(), pieces.data());
 
-    std::vector<int> partner(n);
-    std::iota(partner.begin(), partner.end(), 0);
+    std::vector<int> partner = identity(n);
     for (int p = 0; p < count; ++p) {
         const int i = int(equation[pieces[p]]), j = int(equation[pieces[p + 1] - 1]);
         if (i == j || (has_diagonal(matrix, i) && has_diagonal(matrix, j))) continue;

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "base/vector.h"
 #include "sparse/arrange.h"
 #include "sparse/combine.h"
 #include "sparse/elementwise.h"
 #include "sparse/fetch.h"
+#include "sparse/permutation.h"
 
 namespace vx {
 
@@ -116,6 +116,13 @@ int reach(const Rows& rows)
     return result;
 }
 
+int longest_row(const Rows& rows)
+{
+    int longest = 0;
+    for (int i = 0; i < rows.n; ++i) longest = std::max(longest, rows.end(i) - rows.first(i));
+    return longest;
+}
+
 template <class T> void multiply(const Entries<T>& A, std::span<const T> x, std::span<T> y, double alpha, double beta)
 {
     if (!A.triangle) return multiply_rows(A, x.data(), y.data(), alpha, beta);
@@ -164,8 +171,7 @@ template <class T> Sparse<T> sorted_copy(const Rows& rows, bool triangle, const 
 
 template <class T> Sparse<T> tidied(const Entries<T>& A)
 {
-    std::vector<int> same(A.rows.n);
-    std::iota(same.begin(), same.end(), 0);
+    std::vector<int> same = identity(A.rows.n);
     const Sparse<T> sorted = permuted(A, same);
     return summed<T>(A.rows.n, A.columns, A.triangle, [&](int i, auto&& add) {
         for (int k = sorted.start[i]; k < sorted.start[i + 1]; ++k) add(sorted.column[k], sorted.value[k]);
@@ -267,18 +273,14 @@ template <class T> Sparse<T> sum(const Entries<T>& A, double alpha, const Entrie
     result.triangle = A.triangle;
     result.column.reserve(std::size_t(A.rows.entries()) + B.rows.entries());
     result.value.reserve(result.column.capacity());
-    const auto add = [&](int j, T value) {
-        result.column.push_back(j);
-        result.value.push_back(value);
-    };
     for (int i = 0; i < A.rows.n; ++i) {
         int k = A.rows.first(i), l = B.rows.first(i);
         const int A_end = A.rows.end(i), B_end = B.rows.end(i);
         while (k < A_end || l < B_end) {
             const int j = k < A_end ? A.rows.index[k] : A.columns, other = l < B_end ? B.rows.index[l] : A.columns;
-            if (j < other) add(j, alpha * A.values[k++]);
-            else if (other < j) add(other, beta * B.values[l++]);
-            else add(j, alpha * A.values[k++] + beta * B.values[l++]);
+            if (j < other) result.add(j, alpha * A.values[k++]);
+            else if (other < j) result.add(other, beta * B.values[l++]);
+            else result.add(j, alpha * A.values[k++] + beta * B.values[l++]);
         }
         end_row(result);
     }
@@ -333,10 +335,8 @@ Sparse<double> real_form(const Entries<Complex>& A, bool symmetric)
     Sparse<double> result;
     result.columns = 2 * A.columns;
     const auto add_row = [&](int i, int shift, auto&& part) {
-        for (int k = A.rows.first(i); k < A.rows.end(i); ++k) {
-            result.column.push_back(A.rows.index[k] + shift);
-            result.value.push_back(part(A.values[k]));
-        }
+        for (int k = A.rows.first(i); k < A.rows.end(i); ++k)
+            result.add(A.rows.index[k] + shift, part(A.values[k]));
     };
     const double sign = symmetric ? 1 : -1;
     for (int i = 0; i < A.rows.n; ++i) {

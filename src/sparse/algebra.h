@@ -15,6 +15,9 @@ template <class T> void multiply(const Entries<T>& A, std::span<const T> x, std:
 /// How far behind the diagonal entries lie; 0 when none does.
 int reach(const Rows& rows);
 
+/// How many entries the longest row has.
+int longest_row(const Rows& rows);
+
 /// y := A x for a square matrix. Returns x·y, which takes hardly more time. reach: no entry lies further behind the diagonal.
 template <class T> T multiply_and_dot(const Entries<T>& A, std::span<const T> x, std::span<T> y, int reach);
 

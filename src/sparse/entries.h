@@ -39,6 +39,12 @@ template <class T> struct Sparse {
     int rows() const { return int(start.size()) - 1; }
     operator Rows() const { return {rows(), start.data(), column.data(), 0}; }
     operator Entries<T>() const { return {*this, columns, triangle, value.data()}; }
+    /// In the row that is being made.
+    void add(int j, T x)
+    {
+        column.push_back(j);
+        value.push_back(x);
+    }
 };
 
 /// All entries of a row were added.

@@ -1,8 +1,15 @@
 #include "sparse/permutation.h"
 
-#include <vector>
+#include <numeric>
 
 namespace vx {
+
+std::vector<int> identity(std::size_t n)
+{
+    std::vector<int> result(n);
+    std::iota(result.begin(), result.end(), 0);
+    return result;
+}
 
 PermutationFaults check_permutation(std::span<const int> p)
 {

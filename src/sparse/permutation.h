@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 namespace vx {
 
@@ -11,6 +12,9 @@ struct PermutationFaults {
 
     explicit operator bool() const { return outside > 0 || repeated > 0; }
 };
+
+/// 0, 1, 2, ... n-1
+std::vector<int> identity(std::size_t n);
 
 PermutationFaults check_permutation(std::span<const int> p);
 
