@@ -215,8 +215,7 @@ EXPORT smat* bmat_to_smat(bmat* B, double threshold)
         each_point(*B, [&](unsigned i, unsigned j, double value) {
             if ((B->sym && j < i) || (threshold != 0 && !(std::abs(value) > threshold))) return;
             while (result.rows() < int(i)) end_row(result);
-            result.column.push_back(int(j));
-            result.value.push_back(value);
+            result.add(int(j), value);
         });
         while (result.rows() < int(B->m * B->bn)) end_row(result);
         return new_matrix(result);
@@ -321,25 +320,14 @@ EXPORT int bmat_check_ia(bmat* B)
 
 EXPORT int bmat_check_ja(bmat* B)
 {
-    const ColumnFaults faults = check_columns({B->m, B->n, B->nzb, B->ia, B->ja});
-    const unsigned k = faults.order.entry, l = faults.outside.entry;
+    const Unchecked blocks{B->m, B->n, B->nzb, B->ia, B->ja};
+    const ColumnFaults faults = check_columns(blocks);
+    const unsigned k = faults.order.entry;
     if (faults.order) log::error("ja[%d] >= ja[%d] in row %d", int(k), int(k + 1), int(faults.order.row));
-    if (faults.outside) {
-        log::error("ja[%d] out of bounds: %d (>= %d)", int(l), int(B->ja[l]), int(B->n));
-        log::error("Matrix has %d out-of-bounds elements.", int(faults.outside.count));
-    }
-    if (faults.order) log::error("Matrix has %d elements in wrong order.", int(faults.order.count));
-    return !faults;
+    return report(faults, blocks);
 }
 
-EXPORT int bmat_check_structural_symmetry(bmat* B)
-{
-    const Faults below = B->sym ? check_triangle({B->m, B->n, B->nzb, B->ia, B->ja}) : Faults();
-    if (!below) return 1;
-    log::error("Symmetric matrix has element (%d, %d) in lower part.", int(below.row), int(B->ja[below.entry]));
-    log::error("Symmetric matrix has %d elements in lower part.", int(below.count));
-    return 0;
-}
+EXPORT int bmat_check_structural_symmetry(bmat* B) { return is_upper(B->sym, {B->m, B->n, B->nzb, B->ia, B->ja}); }
 
 // ---- Printing
 

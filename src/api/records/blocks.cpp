@@ -67,10 +67,7 @@ template <class Change> smat* new_from_diagonal_blocks(const smat* A, Change&& c
             }
         if (change(block) != 0) log::error("The diagonal block of rows %d to %d is singular.", int(first), int(i));
         for (int r = 0; r < size; ++r) {
-            for (int c = r; c < size; ++c) {
-                result.column.push_back(int(first) + c);
-                result.value.push_back(block(r, c));
-            }
+            for (int c = r; c < size; ++c) result.add(int(first) + c, block(r, c));
             end_row(result);
         }
         first = last = i + 1;
@@ -122,10 +119,8 @@ template <class T> Sparse<T> joined(const sbmat* S)
             for (unsigned J = 0, first = 0; J < S->nb; first += S->sizes[J++]) {
                 const smat* const block = S->blocks[I * S->nb + J];
                 if (block) require_values(*block);
-                for (unsigned k = block ? block->ia[r] : 0; block && k < block->ia[r + 1]; ++k) {
-                    result.column.push_back(int(first + block->ja[k]));
-                    result.value.push_back(reinterpret_cast<const T*>(block->a)[k]);
-                }
+                for (unsigned k = block ? block->ia[r] : 0; block && k < block->ia[r + 1]; ++k)
+                    result.add(int(first + block->ja[k]), reinterpret_cast<const T*>(block->a)[k]);
             }
             end_row(result);
         }

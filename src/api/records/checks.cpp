@@ -27,15 +27,10 @@ bool has_good_starts(const smat& A)
 bool has_good_columns(const smat& A)
 {
     const ColumnFaults faults = check_columns(unchecked(A));
-    const unsigned k = faults.order.entry, l = faults.outside.entry;
+    const unsigned k = faults.order.entry;
     if (faults.order)
         log::error("ja[%d] (%d) >= ja[%d] (%d) in row %d", int(k), int(A.ja[k]), int(k + 1), int(A.ja[k + 1]), int(faults.order.row));
-    if (faults.outside) {
-        log::error("ja[%d] out of bounds: %d (>= %d)", int(l), int(A.ja[l]), int(A.n));
-        log::error("Matrix has %d out-of-bounds elements.", int(faults.outside.count));
-    }
-    if (faults.order) log::error("Matrix has %d elements in wrong order.", int(faults.order.count));
-    return !faults;
+    return report(faults, unchecked(A));
 }
 
 /// Zeros are reported, but are no fault.
@@ -49,16 +44,6 @@ bool has_diagonal(const smat& A)
     return !faults.missing;
 }
 
-bool is_upper(const smat& A)
-{
-    if (!A.sym) return true;
-    const Faults below = check_triangle(unchecked(A));
-    if (!below) return true;
-    log::error("Symmetric matrix has element (%d, %d) in lower part.", int(below.row), int(A.ja[below.entry]));
-    log::error("Symmetric matrix has %d elements in lower part.", int(below.count));
-    return false;
-}
-
 /// All checks run, also behind a failed one: their messages are wanted.
 bool is_consistent(const smat& A)
 {
@@ -66,7 +51,7 @@ bool is_consistent(const smat& A)
     LOG_DEBUG("Dimension: %d", int(A.n));
     LOG_DEBUG("Nonzeros: %d", int(A.nnz));
     const bool rows = has_good_starts(A), columns = has_good_columns(A);
-    const bool upper = is_upper(A), diagonal = !A.sym || has_diagonal(A);
+    const bool upper = is_upper(A.sym, unchecked(A)), diagonal = !A.sym || has_diagonal(A);
     return rows && columns && upper && diagonal;
 }
 
@@ -89,12 +74,32 @@ bool is_scaled(const smat& A)
 
 } // namespace
 
+bool vx::is_upper(bool symmetric, const Unchecked& A)
+{
+    const Faults below = symmetric ? check_triangle(A) : Faults();
+    if (!below) return true;
+    log::error("Symmetric matrix has element (%d, %d) in lower part.", int(below.row), int(A.ja[below.entry]));
+    log::error("Symmetric matrix has %d elements in lower part.", int(below.count));
+    return false;
+}
+
+bool vx::report(const ColumnFaults& faults, const Unchecked& A)
+{
+    if (faults.outside) {
+        const unsigned k = faults.outside.entry;
+        log::error("ja[%d] out of bounds: %d (>= %d)", int(k), int(A.ja[k]), int(A.n));
+        log::error("Matrix has %d out-of-bounds elements.", int(faults.outside.count));
+    }
+    if (faults.order) log::error("Matrix has %d elements in wrong order.", int(faults.order.count));
+    return !faults;
+}
+
 extern "C" {
 
 EXPORT int smat_check_ia(smat* A) { return has_good_starts(*A); }
 EXPORT int smat_check_ja(smat* A) { return has_good_columns(*A); }
 EXPORT int smat_check_diagonal(smat* A) { return has_diagonal(*A); }
-EXPORT int smat_check_structural_symmetry(smat* A) { return is_upper(*A); }
+EXPORT int smat_check_structural_symmetry(smat* A) { return is_upper(A->sym, unchecked(*A)); }
 EXPORT int smat_is_consistent(smat* A) { return is_consistent(*A); }
 
 EXPORT int smat_is_mps_consistent(smat* A)

@@ -68,10 +68,8 @@ SquareConstraints::SquareConstraints(precon& M, const smat& A) : order_(int(A.n)
         chosen.columns = order_;
         for (const int j : variable) {
             if (j < 0) throw Failure(ErrorClass::numerical, 0, "The constraints depend on each other.");
-            for (int k = columns.start[j]; k < columns.start[j + 1]; ++k) {
-                chosen.column.push_back(columns.column[k]);
-                chosen.value.push_back(columns.value[k]);
-            }
+            for (int k = columns.start[j]; k < columns.start[j + 1]; ++k)
+                chosen.add(columns.column[k], columns.value[k]);
             end_row(chosen);
         }
         factor_ = std::make_unique<OwnFactorization>(M, transposed<T>(chosen));

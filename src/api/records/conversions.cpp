@@ -57,8 +57,7 @@ template <class Function> smat* new_from_magnitudes(const smat& A, Function&& fu
             for (unsigned k = A.ia[i]; k < A.ia[i + 1]; ++k) {
                 const double size = std::abs(values[k]);
                 if (size <= 0) continue;
-                result.column.push_back(int(A.ja[k]));
-                result.value.push_back(function(size));
+                result.add(int(A.ja[k]), function(size));
             }
             end_row(result);
         }

@@ -7,18 +7,13 @@
 #include "api/records/matrices.h"
 #include "api/records/records.h"
 #include "base/log.h"
+#include "krylov/preconditioner.h"
 #include "sparse/algebra.h"
 #include "sparse/triangular.h"
 
 using namespace vx;
 
 namespace {
-
-void release(vec* x)
-{
-    if (x) std::free(x->v);
-    std::free(x);
-}
 
 /// The parts of a factor; the diagonal has 0 where there is no entry.
 template <class T> ldu* new_split(const smat& A, bool lower_only)
@@ -113,9 +108,9 @@ EXPORT ldu* ldu_new_dim(unsigned n, unsigned m, unsigned nnz)
 EXPORT void ldu_free(ldu* f)
 {
     if (!f) return;
-    vx::release(f->L);
-    vx::release(f->U);
-    release(f->D);
+    release(f->L);
+    release(f->U);
+    release_vector(f->D);
     std::free(f);
 }
 

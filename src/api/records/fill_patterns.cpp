@@ -14,20 +14,13 @@ using namespace vx;
 
 namespace {
 
-smat* new_structure(const Pattern& pattern, const smat* like, bool triangle)
-{
-    smat* const result = new_matrix(like->m, like->n, pattern.index.size(), triangle, false, 0);
-    std::ranges::copy(pattern.start, result->ia);
-    std::ranges::copy(pattern.index, result->ja);
-    return result;
-}
-
 smat* new_factor_pattern(const smat* A, std::span<const int> to, bool triangle)
 {
     REQUIRE(A->m == A->n);
     return or_end([&] {
         DEMAND(!check_permutation(to), "perm_is_consistent (perm)");
-        return new_structure(factor_pattern(rows_of(*A), A->sym, to), A, triangle);
+        const Pattern pattern = factor_pattern(rows_of(*A), A->sym, to);
+        return new_matrix(pattern.start, pattern.index, A->n, triangle, false, 0);
     });
 }
 
@@ -40,7 +33,10 @@ smat* new_permuted_factor_pattern(const smat* A, const perm* p, bool triangle)
 smat* new_inverse_pattern(const smat* L, Fill fill)
 {
     DEMAND(std::all_of(L->ja, L->ja + L->ia[L->m], [=](unsigned j) { return j < L->m; }), "bit < bv->size");
-    return or_end([&] { return new_structure(inverse_pattern(rows_of(*L), fill), L, L->sym); });
+    return or_end([&] {
+        const Pattern pattern = inverse_pattern(rows_of(*L), fill);
+        return new_matrix(pattern.start, pattern.index, L->n, L->sym, false, 0);
+    });
 }
 
 template <class Make> smat* timed(const char* what, const Make& make)

@@ -268,6 +268,21 @@ template <class Record> void release(Record* obj)
     if (obj) delete &object_of(obj);
 }
 
+/// Gives the object a new hierarchy, if that can be made. size: of the blocks, for methods that know any.
+template <class Method, class Record, class... Size> bool install(Record* obj, const smat* A, Size... size)
+{
+    return guarded(false, [&] {
+        require(obj, "There is no object.");
+        return object_of(obj).install(std::make_unique<Method>(checked(A), *obj, int(size)...)), true;
+    });
+}
+
+/// cycle() for C programs.
+template <class Record> double cycle_for_caller(Record* obj, unsigned level, vec* x, const vec* b)
+{
+    return guarded(infinite, [&] { return cycle(obj, level, x, b); });
+}
+
 } // namespace
 
 extern "C" {
@@ -276,23 +291,9 @@ extern "C" {
 
 EXPORT aml* aml_new(void) { return new_object(set_defaults); }
 
-EXPORT int aml_setup(aml* obj, smat* A)
-{
-    return guarded(0, [&] {
-        require(obj, "There is no object.");
-        return object_of(obj).install(std::make_unique<IndependentSetMultigrid>(checked(A), *obj)), 1;
-    });
-}
-
-EXPORT void aml_solve_rec(aml* obj, unsigned level, vec* x, vec* b)
-{
-    guarded(infinite, [&] { return cycle(obj, level, x, b); });
-}
-
-EXPORT void aml_solve(aml* obj, vec* x, vec* b)
-{
-    guarded(infinite, [&] { return cycle(obj, 0, x, b); });
-}
+EXPORT int aml_setup(aml* obj, smat* A) { return install<IndependentSetMultigrid>(obj, A); }
+EXPORT void aml_solve_rec(aml* obj, unsigned level, vec* x, vec* b) { cycle_for_caller(obj, level, x, b); }
+EXPORT void aml_solve(aml* obj, vec* x, vec* b) { cycle_for_caller(obj, 0, x, b); }
 
 EXPORT void smoothing(aml_level* level, vec* x, vec* b, unsigned method, unsigned nsteps)
 {
@@ -340,18 +341,8 @@ EXPORT amg* amg_new(void)
     });
 }
 
-EXPORT void amg_setup_matrix(amg* obj, smat* A, unsigned bs)
-{
-    guarded(false, [&] {
-        require(obj, "There is no object.");
-        return object_of(obj).install(std::make_unique<ClassicalMultigrid>(checked(A), *obj, int(bs))), true;
-    });
-}
-
-EXPORT double amg_solve_rec(amg* obj, unsigned level, vec* x, vec* b, unsigned)
-{
-    return guarded(infinite, [&] { return cycle(obj, level, x, b); });
-}
+EXPORT void amg_setup_matrix(amg* obj, smat* A, unsigned bs) { install<ClassicalMultigrid>(obj, A, bs); }
+EXPORT double amg_solve_rec(amg* obj, unsigned level, vec* x, vec* b, unsigned) { return cycle_for_caller(obj, level, x, b); }
 
 EXPORT unsigned amg_solve(amg* obj, vec* x, vec* b, void*, unsigned maxiter, double eps)
 {
@@ -366,18 +357,8 @@ EXPORT void save_level_mat(smat*, const char*, unsigned) {}
 
 EXPORT aml* smaggr_new(void) { return new_object(set_aggregation_defaults); }
 
-EXPORT void smaggr_setup_matrix(aml* obj, smat* A, unsigned bs)
-{
-    guarded(false, [&] {
-        require(obj, "There is no object.");
-        return object_of(obj).install(std::make_unique<AggregationMultigrid>(checked(A), *obj, int(bs))), true;
-    });
-}
-
-EXPORT double smaggr_solve_rec(aml* obj, unsigned l, vec* x, vec* b)
-{
-    return guarded(infinite, [&] { return cycle(obj, l, x, b); });
-}
+EXPORT void smaggr_setup_matrix(aml* obj, smat* A, unsigned bs) { install<AggregationMultigrid>(obj, A, bs); }
+EXPORT double smaggr_solve_rec(aml* obj, unsigned l, vec* x, vec* b) { return cycle_for_caller(obj, l, x, b); }
 
 EXPORT unsigned smaggr_solve(aml* obj, vec* x, vec* b, void*, unsigned maxiter, double eps)
 {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
 #include <span>
 
 #include "api/export.h"
@@ -175,10 +174,9 @@ std::vector<int> reordered(const smat* A, const perm* p, const bitvec* singles, 
 {
     const std::span<const int> position(p->p, p->n);
     DEMAND(!check_permutation(position), "perm_is_consistent (perm)");
-    const auto release = [](smat* record) { vx::release(record); };
     smat structure = *A;
     structure.a = nullptr;
-    const std::unique_ptr<smat, decltype(release)> K(vx::new_matrix(permute(rows_of(*A), position, true), structure, A->n, true));
+    const OwnedMatrix K(vx::new_matrix(permute(rows_of(*A), position, true), structure, A->n, true));
     const Groups pivots = pivots_at(singles, A->m);
     condense(K.get(), pivots);
     std::vector<int> to(K->m);
@@ -329,10 +327,7 @@ EXPORT smat* build_padded_2x2_mat(smat* A, perm* s22p, bitvec* one_by_one, perm*
 {
     return or_end_unordered([&] {
         const Pattern pattern = padded(A, inverse(s22p), one_by_one, map);
-        smat* const result = new_matrix(A->m, A->n, pattern.index.size(), A->sym, false, 0);
-        std::ranges::copy(pattern.start, result->ia);
-        std::ranges::copy(pattern.index, result->ja);
-        return result;
+        return new_matrix(pattern.start, pattern.index, A->n, A->sym, false, 0);
     });
 }
 

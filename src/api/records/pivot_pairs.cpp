@@ -113,13 +113,7 @@ EXPORT int ZEMAVXTR_mps_sym_vextral(int n, const int* ia, const int* ja, const d
     try {
         const vx::Matrix matrix{vx::MatrixType::real_symmetric, {n, ia, ja, 0}, a};
         const std::vector<int> partner = vx::find_pairs(matrix, {match, std::size_t(n)});
-        vx::Groups pivots;
-        for (int i = 0; i < n; ++i) {
-            if (partner[i] < i) continue;
-            pivots.member.push_back(i);
-            if (partner[i] > i) pivots.member.push_back(partner[i]);
-            pivots.close();
-        }
+        const vx::Groups pivots = vx::pairs_of(partner);
         const Pattern graph = vx::adjacency_of_triangle(matrix.rows);
         const Wish wish(Plan::Method(method), domains_for(*nparts), *parallel == 1, *marklevels);
         const vx::Ordering found = expanded(order(quotient(graph, pivots), pivots.weights(), wish), pivots);

@@ -2,22 +2,17 @@
 
 #include "api/records/pivoted_ldl.h"
 
-#include <memory>
-#include <numeric>
 #include <utility>
 
 #include "api/export.h"
 #include "api/records/records.h"
 #include "base/timer.h"
-#include "krylov/ldl_arrays.h"
+#include "krylov/ldl_classes.h"
 #include "sparse/permutation.h"
 
 using namespace vx;
 
 namespace {
-
-struct ReleaseMatrix { void operator()(smat* A) const { vx::release(A); } };
-using OwnedMatrix = std::unique_ptr<smat, ReleaseMatrix>;
 
 /// What the factorization made; the target stays, and so does the caller's permutation.
 void clear(ildlt_piv_fact& fact)
@@ -82,17 +77,6 @@ LdlRules rules_of(Pivoting kind, const Options& options, const smat& A)
     return rules;
 }
 
-std::vector<int> first_order(const perm* given, unsigned n)
-{
-    std::vector<int> position(n);
-    std::iota(position.begin(), position.end(), 0);
-    if (!given) return position;
-    require(given->n == n, "The permutation has another length than the matrix.");
-    std::copy_n(given->p, n, position.begin());
-    require(!check_permutation(position), "The order of elimination is no permutation.");
-    return position;
-}
-
 bitvec* bits_of(const std::vector<unsigned>& words, unsigned n)
 {
     bitvec* const result = new_bits(n);
@@ -126,7 +110,7 @@ template <class T> void factorize_as(Pivoting kind, ildlt_piv_fact& fact, const 
     Stopwatch clock;
     const Entries<T> given = entries<T>(A);
     const Sparse<T> own = A.sym ? Sparse<T>() : upper(given);
-    std::vector<int> position = first_order(fact.perm, A.m);
+    std::vector<int> position = positions(fact.perm, A.m);
     LdlArrays<T> made = factorize<T>(A.sym ? given : Entries<T>(own), rules, position);
 
     Draft draft;
@@ -215,28 +199,24 @@ template <class T> void split(ildlt_piv_fact& fact, int kept, smat*& V_out, smat
     L.columns = kept;
     V.columns = S.columns = rest;
     S.triangle = true;
-    const auto add = [](Sparse<T>& to, int column, T value) {
-        to.column.push_back(column);
-        to.value.push_back(value);
-    };
     for (int k = 0; k < kept; ++k) {
         const int width = 1 + is_wide(f.wide, k);
         for (unsigned i = f.start[k]; i < f.start[k + 1]; i += width) {
             if (int(f.index[i]) >= kept) continue;
-            add(L, int(f.index[i]), f.L[i]);
-            if (width == 2) add(L, LdlArrays<T>::placeholder, f.L[i + 1]);
+            L.add(int(f.index[i]), f.L[i]);
+            if (width == 2) L.add(LdlArrays<T>::placeholder, f.L[i + 1]);
         }
         for (int row = 0; row < width; ++row) {
             for (unsigned i = f.start[k]; i < f.start[k + 1]; i += width)
-                if (int(f.index[i]) >= kept) add(V, int(f.index[i]) - kept, f.L[i + row]);
+                if (int(f.index[i]) >= kept) V.add(int(f.index[i]) - kept, f.L[i + row]);
             end_row(V);
             end_row(L);
         }
         k += width - 1;
     }
     for (int k = kept; k < f.n; ++k) {
-        add(S, k - kept, f.D[k]);
-        for (unsigned i = f.start[k]; i < f.start[k + 1]; ++i) add(S, int(f.index[i]) - kept, f.L[i]);
+        S.add(k - kept, f.D[k]);
+        for (unsigned i = f.start[k]; i < f.start[k + 1]; ++i) S.add(int(f.index[i]) - kept, f.L[i]);
         end_row(S);
     }
     OwnedMatrix shorter(new_matrix(L)), coupling(new_matrix(V));
@@ -352,16 +332,24 @@ EXPORT precon* precon_ildlt_stpiv_create_param(unsigned drop_style, unsigned sma
     return M;
 }
 
-#define CREATE_WITH_ARGUMENTS(stem)                                                                                            \
+#define WITH_ARGUMENTS(stem, kind)                                                                                             \
     EXPORT precon* precon_ildlt_##stem##_create_param(int drop_style, int small_pivot, int pivot22, int fill_strategy,         \
                                                       int compensation, vec* target, perm* p, double droptol,                  \
                                                       double pivot_tol_1x1, double pivot_tol_2x2, double fill)                 \
     {                                                                                                                          \
         return with_arguments(precon_ildlt_##stem##_create(), drop_style, small_pivot, pivot22, fill_strategy, compensation,   \
                               target, p, droptol, pivot_tol_1x1, pivot_tol_2x2, fill);                                         \
+    }                                                                                                                          \
+    EXPORT void precon_ildlt_##stem##_factorize(ildlt_piv_fact* fact, unsigned drop_style, unsigned max_fill_strat,            \
+                                                unsigned small_pivot, unsigned pivot22, unsigned compensation, vec* target,    \
+                                                unsigned schur, smat* A, double tau, double phi, double delta1, double delta2, \
+                                                double kappa)                                                                  \
+    {                                                                                                                          \
+        factorize_record(Pivoting::kind, fact, A, {drop_style, max_fill_strat, small_pivot, pivot22, compensation, target, 0,  \
+                                                   schur, tau, phi, delta1, delta2, kappa});                                   \
     }
-CREATE_WITH_ARGUMENTS(colpiv)
-CREATE_WITH_ARGUMENTS(wspiv)
+WITH_ARGUMENTS(colpiv, column)
+WITH_ARGUMENTS(wspiv, skipping)
 
 EXPORT void precon_ildlt_stpiv_factorize(ildlt_piv_fact* fact, unsigned drop_style, unsigned max_fill_strat, unsigned small_pivot,
                                          unsigned pivot22, unsigned compensation, vec* target, unsigned condest, unsigned schur, smat* A,
@@ -369,22 +357,6 @@ EXPORT void precon_ildlt_stpiv_factorize(ildlt_piv_fact* fact, unsigned drop_sty
 {
     factorize_record(Pivoting::standard, fact, A, {drop_style, max_fill_strat, small_pivot, pivot22, compensation, target, condest, schur,
                                                    tau, phi, delta1, delta2, kappa});
-}
-
-EXPORT void precon_ildlt_colpiv_factorize(ildlt_piv_fact* fact, unsigned drop_style, unsigned max_fill_strat, unsigned small_pivot,
-                                          unsigned pivot22, unsigned compensation, vec* target, unsigned schur, smat* A, double tau,
-                                          double phi, double delta1, double delta2, double kappa)
-{
-    factorize_record(Pivoting::column, fact, A, {drop_style, max_fill_strat, small_pivot, pivot22, compensation, target, 0, schur, tau, phi,
-                                                 delta1, delta2, kappa});
-}
-
-EXPORT void precon_ildlt_wspiv_factorize(ildlt_piv_fact* fact, unsigned drop_style, unsigned max_fill_strat, unsigned small_pivot,
-                                         unsigned pivot22, unsigned compensation, vec* target, unsigned schur, smat* A, double tau,
-                                         double phi, double delta1, double delta2, double kappa)
-{
-    factorize_record(Pivoting::skipping, fact, A, {drop_style, max_fill_strat, small_pivot, pivot22, compensation, target, 0, schur, tau, phi,
-                                                   delta1, delta2, kappa});
 }
 
 } // extern "C"

@@ -26,13 +26,10 @@ template <bool transposed> vec* multiply(const smat* A, const vec* x, vec* y, do
 }
 
 /// A' x + beta y in y or, when it is NULL, a new vector.
-vec* add_transposed_product(vec* y, const smat* A, const vec* x, double beta)
+vec* add_transposed_product(vec* y, smat* A, vec* x, double beta)
 {
     REQUIRE(x != NULL);
-    y = result_or_new(y, A->n, A->is_complex);
-    REQUIRE(A->m == x->n);
-    REQUIRE(A->n == y->n);
-    return multiply<true>(A, x, y, 1, beta);
+    return smat_gemv_trans(A, x, result_or_new(y, A->n, A->is_complex), 1, beta);
 }
 
 smat* product(const smat* A, const smat* B)
@@ -68,31 +65,20 @@ vec* row_squares(const smat* B, unsigned rows, unsigned first_column)
     return d;
 }
 
+/// op x + beta y in y or a new vector of this length. Its kind is that of x: the record of an operator does not tell it.
+vec* add_product(decltype(linop::vecmul) multiply, const linop* op, unsigned length, vec* x, vec* y, double beta)
+{
+    return multiply(op->data, x, result_or_new(y, length, x->is_complex), 1, beta);
+}
+
 } // namespace
 
 extern "C" {
 
-// The kind of a new result is that of x: the record of an operator does not tell it.
-
-EXPORT vec* linop_vecmul(vec* y, linop* op, vec* x)
-{
-    return op->vecmul(op->data, x, result_or_new(y, op->m, x->is_complex), 1, 0);
-}
-
-EXPORT vec* linop_vecmul_trans(vec* y, linop* op, vec* x)
-{
-    return op->vecmul_trans(op->data, x, result_or_new(y, op->n, x->is_complex), 1, 0);
-}
-
-EXPORT vec* linop_vecaddmul(vec* y, linop* op, vec* x)
-{
-    return op->vecmul(op->data, x, result_or_new(y, op->m, x->is_complex), 1, 1);
-}
-
-EXPORT vec* linop_vecaddmul_trans(vec* y, linop* op, vec* x)
-{
-    return op->vecmul_trans(op->data, x, result_or_new(y, op->n, x->is_complex), 1, 1);
-}
+EXPORT vec* linop_vecmul(vec* y, linop* op, vec* x) { return add_product(op->vecmul, op, op->m, x, y, 0); }
+EXPORT vec* linop_vecmul_trans(vec* y, linop* op, vec* x) { return add_product(op->vecmul_trans, op, op->n, x, y, 0); }
+EXPORT vec* linop_vecaddmul(vec* y, linop* op, vec* x) { return add_product(op->vecmul, op, op->m, x, y, 1); }
+EXPORT vec* linop_vecaddmul_trans(vec* y, linop* op, vec* x) { return add_product(op->vecmul_trans, op, op->n, x, y, 1); }
 
 EXPORT vec* linop_calc_residual(vec* r, linop* linop, vec* x, vec* b)
 {
@@ -137,24 +123,12 @@ EXPORT vec* smat_vecmul(vec* y, smat* A, vec* x)
 {
     REQUIRE(A != NULL);
     REQUIRE(x != NULL);
-    y = result_or_new(y, A->m, A->is_complex);
-    REQUIRE(A->n == x->n);
-    REQUIRE(A->m == y->n);
-    return multiply<false>(A, x, y, 1, 0);
+    return smat_gemv(A, x, result_or_new(y, A->m, A->is_complex), 1, 0);
 }
 ALIAS(smat_vecmul_cpx, smat_vecmul)
 ALIAS(smat_vecmul_mkl, smat_vecmul)
 
-EXPORT vec* smat_vecaddmul(vec* y, smat* A, vec* x)
-{
-    REQUIRE(A != NULL);
-    REQUIRE(x != NULL);
-    REQUIRE(y != NULL);
-    REQUIRE(A->n == x->n);
-    REQUIRE(A->m == y->n);
-    return multiply<false>(A, x, y, 1, 1);
-}
-
+EXPORT vec* smat_vecaddmul(vec* y, smat* A, vec* x) { return smat_gemv(A, x, y, 1, 1); }
 EXPORT vec* smat_vecaddmul_trans(vec* y, smat* A, vec* x) { return add_transposed_product(y, A, x, 1); }
 EXPORT vec* smat_vecmul_trans(vec* y, smat* A, vec* x) { return add_transposed_product(y, A, x, 0); }
 
@@ -162,20 +136,14 @@ EXPORT smat* smat_matmul(smat* A, smat* B) { return product(A, B); }
 
 EXPORT smat* smat_matmul3(smat* A, smat* B, smat* C)
 {
-    smat* const BC = product(B, C);
-    smat* const result = product(A, BC);
-    release(BC);
-    return result;
+    const OwnedMatrix BC(product(B, C));
+    return product(A, BC.get());
 }
 
 EXPORT smat* smat_matmul3_ABCt(smat* A, smat* B, smat* C)
 {
-    smat* const Ct = or_end([&] { return new_transposed(*C); });
-    smat* const BCt = product(B, Ct);
-    smat* const result = product(A, BCt);
-    release(Ct);
-    release(BCt);
-    return result;
+    const OwnedMatrix Ct(or_end([&] { return new_transposed(*C); }));
+    return smat_matmul3(A, B, Ct.get());
 }
 
 EXPORT vec* smat_matmul_diag_BBt(smat* B) { return row_squares(B, B->m, 0); }

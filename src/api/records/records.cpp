@@ -94,13 +94,19 @@ smat* new_matrix(unsigned m, unsigned n, std::size_t nnz, bool triangle, bool is
     return result;
 }
 
+smat* new_matrix(std::span<const int> start, std::span<const int> column, unsigned columns, bool triangle, bool is_complex, int parts)
+{
+    smat* const result = new_matrix(unsigned(start.size()) - 1, columns, column.size(), triangle, is_complex, parts);
+    std::ranges::copy(start, result->ia);
+    std::ranges::copy(column, result->ja);
+    return result;
+}
+
 template <class T> smat* new_matrix(const Sparse<T>& from)
 {
     constexpr int parts = is_complex_value<T> ? 2 : 1;
-    smat* const result = new_matrix(unsigned(from.rows()), unsigned(from.columns), from.column.size(), from.triangle,
-                                    is_complex_value<T>, from.value.empty() && !from.column.empty() ? 0 : parts);
-    std::copy(from.start.begin(), from.start.end(), result->ia);
-    std::copy(from.column.begin(), from.column.end(), result->ja);
+    smat* const result = new_matrix(from.start, from.column, unsigned(from.columns), from.triangle, is_complex_value<T>,
+                                    from.value.empty() && !from.column.empty() ? 0 : parts);
     std::copy(from.value.begin(), from.value.end(), reinterpret_cast<T*>(result->a));
     return result;
 }
@@ -111,10 +117,7 @@ template smat* new_matrix(const Sparse<Complex>&);
 smat* new_matrix(const Arranged& rows, const smat& A, unsigned columns, bool triangle)
 {
     const int size = parts(A);
-    smat* const result =
-        new_matrix(unsigned(rows.start.size()) - 1, columns, rows.column.size(), triangle, A.is_complex && size > 0, size);
-    std::copy(rows.start.begin(), rows.start.end(), result->ia);
-    std::copy(rows.column.begin(), rows.column.end(), result->ja);
+    smat* const result = new_matrix(rows.start, rows.column, columns, triangle, A.is_complex && size > 0, size);
     gather(rows, A.a, size, result->a);
     return result;
 }

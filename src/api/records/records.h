@@ -1,12 +1,15 @@
 #pragma once
 
+#include <memory>
 #include <new>
+#include <span>
 #include <string>
 #include <vector>
 
 #include "base/owned.h"
 #include "base/traps.h"
 #include "sparse/arrange.h"
+#include "sparse/checks.h"
 #include "sparse/entries.h"
 #include "vextral_records.h"
 
@@ -72,6 +75,8 @@ vec* copy_to(vec* result, const vec& x);
 smat* new_matrix(unsigned m, unsigned n, bool triangle, bool is_complex);
 /// Room for nnz entries, with row starts of 0; parts: doubles for each value, 0 for the structure alone.
 smat* new_matrix(unsigned m, unsigned n, std::size_t nnz, bool triangle, bool is_complex, int parts);
+/// The same with these rows.
+smat* new_matrix(std::span<const int> start, std::span<const int> column, unsigned columns, bool triangle, bool is_complex, int parts);
 template <class T> smat* new_matrix(const Sparse<T>& from);
 /// Rows that were made from those of A; the values follow.
 smat* new_matrix(const Arranged& rows, const smat& A, unsigned columns, bool triangle);
@@ -86,9 +91,16 @@ void resize(smat* A, unsigned nnz);
 
 /// Ends the life of a matrix, if there is one.
 void release(smat* A);
+struct ReleaseMatrix { void operator()(smat* A) const { release(A); } };
+using OwnedMatrix = std::unique_ptr<smat, ReleaseMatrix>;
 
 /// The value of entry (i, j), also where its mirror image is stored; NULL: there is none.
 const double* find_value(const smat& A, unsigned i, unsigned j);
+
+/// Whether a symmetric matrix has no entries below the diagonal; else the log tells of them.
+bool is_upper(bool symmetric, const Unchecked& A);
+/// Tells the log how many columns are wrong, behind a message about the first one that is out of order. Returns whether there are none.
+bool report(const ColumnFaults& faults, const Unchecked& A);
 
 /// Gives a record the contents of another one, which is released.
 void replace(smat* A, smat* by);

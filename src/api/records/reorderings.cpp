@@ -16,6 +16,7 @@
 #include "order/metis.h"
 #include "order/ordering.h"
 #include "sparse/adjacency.h"
+#include "sparse/algebra.h"
 #include "sparse/permutation.h"
 
 using namespace vx;
@@ -41,13 +42,6 @@ Pattern graph_of(const smat* A)
     if (missing > 0) log::warning("Matrix has %d missing diagonal elements.", missing);
     LOG_DEBUG("Building adjacency structure took %f secs.", watch.lap());
     return graph;
-}
-
-int largest_degree(const Pattern& graph)
-{
-    int most = 0;
-    for (int v = 0; v < graph.n; ++v) most = std::max(most, graph.start[v + 1] - graph.start[v]);
-    return most;
 }
 
 /// Row i goes to position p[i], those of one group in index order.
@@ -102,7 +96,7 @@ void vx::reorder_by_dissection(smat* A, perm* p)
     require_fitting(A, p);
     or_end_unordered([&] {
         const Pattern graph = graph_of(A);
-        const int dense = largest_degree(graph) > 0.1 * A->m ? 200 : 0;
+        const int dense = longest_row(graph) > 0.1 * A->m ? 200 : 0;
         LOG_DEBUG("Calling METIS (libvextral, %.1f*afg) ...", 0.1 * dense);
         Stopwatch watch;
         invert(order(graph, {}, {Plan::Method::dissection, false, 1, 1, {1, 3, 1, 2, 0, 1, dense, 1}}).perm, p->p);
@@ -139,7 +133,7 @@ EXPORT int smat_build_adjacency(smat* A, int** xadj, int** adjncy)
         if (neighbours) *adjncy = neighbours.release();
         std::ranges::copy(graph.start, *xadj);
         std::ranges::copy(graph.index, *adjncy);
-        most = largest_degree(graph);
+        most = longest_row(graph);
     });
     return most;
 }
@@ -229,8 +223,7 @@ EXPORT void smat_reordering_indset_decreasing(smat* A, perm* p)
     REQUIRE(A->m == A->n);
     or_end_unordered([&] {
         const Pattern graph = adjacency(rows_of(*A));
-        std::vector<int> order(A->m);
-        std::iota(order.begin(), order.end(), 0);
+        std::vector<int> order = identity(A->m);
         std::ranges::stable_sort(order, std::greater(), [&](int i) { return graph.start[i + 1] - graph.start[i]; });
         write(independent_set(graph, order), p);
     });

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <memory>
 #include <numeric>
 
 #include "api/export.h"
@@ -34,8 +33,7 @@ public:
     smat* operator->() const { return matrix_.get(); }
 
 private:
-    struct Release { void operator()(smat* A) const { release(A); } };
-    std::unique_ptr<smat, Release> matrix_;
+    OwnedMatrix matrix_;
 };
 
 void scale_both_sides(const smat* A, const double* scale, double* values)

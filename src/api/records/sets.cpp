@@ -13,15 +13,6 @@ using vx::allocated, vx::copied, vx::or_end, vx::unless_out_of_memory;
 
 namespace {
 
-unsigned words(unsigned bits) { return bits / 32 + (bits % 32 != 0); }
-
-ZEMAVXTR_bitvec* new_record(unsigned size, unsigned own, unsigned* bits)
-{
-    auto bv = allocated<ZEMAVXTR_bitvec>();
-    *bv = {size, words(size), own, bits};
-    return bv.release();
-}
-
 vx::PriorityQueue heap(ZEMAVXTR_prioq* pq) { return {pq->oind, pq->prio, pq->pos->p, pq->size}; }
 
 /// Where an element stands in the heap.
@@ -53,17 +44,13 @@ extern "C" {
 
 EXPORT ZEMAVXTR_bitvec* ZEMAVXTR_bitvec_new(unsigned size)
 {
-    return unless_out_of_memory([&] {
-        auto bits = allocated<unsigned>(words(size));
-        ZEMAVXTR_bitvec* bv = new_record(size, 1, bits.get());
-        bits.release();
-        return bv;
-    });
+    return unless_out_of_memory([&] { return vx::new_bits(size); });
 }
 
 EXPORT ZEMAVXTR_bitvec* ZEMAVXTR_bitvec_new_from(unsigned size, unsigned* words)
 {
-    return unless_out_of_memory([&] { return new_record(size, 0, words); });
+    const ZEMAVXTR_bitvec record{size, size / 32 + (size % 32 != 0), 0, words};
+    return unless_out_of_memory([&] { return copied(&record, 1).release(); });
 }
 
 EXPORT void ZEMAVXTR_bitvec_free(ZEMAVXTR_bitvec* bv)

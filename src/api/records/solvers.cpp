@@ -274,23 +274,16 @@ EXPORT int solve_sqmr_lo_param(linop* op, vec* x, vec* xbest, vec* b, precon* M,
     }));
 }
 
-EXPORT int solve_bicgstab_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, unsigned criterion,
-                                solver* s, double epsilon)
-{
-    return run(BOTH(solve_bicgstab), A, x, b, M, s, {epsilon, maxiter, max_noimpr, criterion, xbest}).iterations;
-}
-
-EXPORT int solve_qmr_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, unsigned criterion, solver* s,
-                           double epsilon)
-{
-    return run(BOTH(solve_qmr), A, x, b, M, s, {epsilon, maxiter, max_noimpr, criterion, xbest}).iterations;
-}
-
-EXPORT int solve_pcg_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, unsigned criterion, solver* s,
-                           double epsilon)
-{
-    return run(BOTH(solve_pcg), A, x, b, M, s, {epsilon, maxiter, max_noimpr, criterion, xbest}).iterations;
-}
+#define WITH_PARAMETERS(method)                                                                                                \
+    EXPORT int method##_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, unsigned criterion, \
+                              solver* s, double epsilon)                                                                       \
+    {                                                                                                                          \
+        return run(BOTH(method), A, x, b, M, s, {epsilon, maxiter, max_noimpr, criterion, xbest}).iterations;                  \
+    }
+WITH_PARAMETERS(solve_bicgstab)
+WITH_PARAMETERS(solve_qmr)
+WITH_PARAMETERS(solve_pcg)
+#undef WITH_PARAMETERS
 
 EXPORT unsigned solve_gmres_param(smat* A, vec* x, vec* xbest, vec* b, precon* M, int maxiter, int max_noimpr, unsigned criterion,
                                   int m, solver* s, double epsilon)

@@ -55,9 +55,7 @@ smat* new_from_coordinates(unsigned n, unsigned nnz, const unsigned* rows, const
     if (!above)                             // the lower triangle stands for both as well
         for (Placed& entry : entries) std::swap(entry.row, entry.column);
     const Arranged arranged = arrange(int(n), int(n), entries);
-    smat* const result = new_matrix(n, n, nnz, !(above && below), im != nullptr, im ? 2 : 1);
-    std::copy(arranged.start.begin(), arranged.start.end(), result->ia);
-    std::copy(arranged.column.begin(), arranged.column.end(), result->ja);
+    smat* const result = new_matrix(arranged.start, arranged.column, n, !(above && below), im != nullptr, im ? 2 : 1);
     for (std::size_t k = 0; k < nnz; ++k) {
         const int source = arranged.source[k];
         if (im) result->a[2 * k] = re[source], result->a[2 * k + 1] = im[source];

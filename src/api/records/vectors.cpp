@@ -78,6 +78,19 @@ bool equal(const vec* v1, const vec* v2, double tol)
     return std::equal(v1->v, v1->v + numbers(v1), v2->v, [tol](double x, double y) { return !(std::abs(x - y) > tol); });
 }
 
+/// formula(v1, v2) number by number, in dst or a new vector.
+template <class Formula> vec* combine(vec* dst, const vec* v1, const vec* v2, Formula formula)
+{
+    REQUIRE(v1->n == v2->n);
+    REQUIRE(v1->is_complex == v2->is_complex);
+    REQUIRE_KIND(v1);
+    dst = result_or_new(dst, v1->n, v1->is_complex);
+    REQUIRE(dst->n == v2->n);
+    REQUIRE(dst->is_complex == v2->is_complex);
+    set_each(numbers(v1), dst->v, formula, v1->v, v2->v);
+    return dst;
+}
+
 vec* axpy(vec* dst, const vec* x, const vec* y, double alpha)
 {
     REQUIRE(x->is_complex == y->is_complex);
@@ -322,26 +335,12 @@ EXPORT int vec_check_bound(vec* v, double bound)
 
 EXPORT vec* vec_add(vec* dst, vec* v1, vec* v2)
 {
-    REQUIRE(v1->n == v2->n);
-    REQUIRE(v1->is_complex == v2->is_complex);
-    REQUIRE_KIND(v1);
-    dst = result_or_new(dst, v1->n, v1->is_complex);
-    REQUIRE(dst->n == v2->n);
-    REQUIRE(dst->is_complex == v2->is_complex);
-    set_each(numbers(v1), dst->v, [](double x, double y) INLINED { return x + y; }, v1->v, v2->v);
-    return dst;
+    return combine(dst, v1, v2, [](double x, double y) INLINED { return x + y; });
 }
 
 EXPORT vec* vec_sub(vec* dst, vec* v1, vec* v2)
 {
-    REQUIRE(v1->n == v2->n);
-    REQUIRE(v1->is_complex == v2->is_complex);
-    REQUIRE_KIND(v1);
-    dst = result_or_new(dst, v1->n, v1->is_complex);
-    REQUIRE(dst->n == v2->n);
-    REQUIRE(dst->is_complex == v2->is_complex);
-    set_each(numbers(v1), dst->v, [](double x, double y) INLINED { return x - y; }, v1->v, v2->v);
-    return dst;
+    return combine(dst, v1, v2, [](double x, double y) INLINED { return x - y; });
 }
 
 EXPORT vec* vec_mul(vec* dst, vec* v1, vec* v2)
