@@ -189,79 +189,40 @@ int check_and_print(const Kind& kind, int type, int n, const double* a, const in
 
 extern "C" {
 
-// Scalars by value; the result is always 0, only the error word tells.
+// CC: scalars by value; the result is always 0, only the error word tells. The others take everything by address.
 
-EXPORT int vextral_chkmatrixCC(int type, int n, const double* a, const int* ia, const int* ja, int* error)
-{
-    *error = vx::check_matrix(vx::real, type, n, a, ia, ja);
-    return 0;
-}
-
-EXPORT int vextral_chkmatrix_zCC(int type, int n, const double* a, const int* ia, const int* ja, int* error)
-{
-    *error = vx::check_matrix(vx::complex, type, n, a, ia, ja);
-    return 0;
-}
-
-EXPORT int vextral_chkvecCC(int n, int nrhs, const double* b, int* error)
-{
-    *error = vx::check_vectors(vx::real, n, nrhs, b);
-    return 0;
-}
-
-EXPORT int vextral_chkvec_zCC(int n, int nrhs, const double* b, int* error)
-{
-    *error = vx::check_vectors(vx::complex, n, nrhs, b);
-    return 0;
-}
-
-EXPORT int vextral_printstatsCC(int type, int n, const double* a, const int* ia, const int* ja, int nrhs, const double* b,
-                                int* error)
-{
-    *error = vx::check_and_print(vx::real, type, n, a, ia, ja, nrhs, b);
-    return 0;
-}
-
-EXPORT int vextral_printstats_zCC(int type, int n, const double* a, const int* ia, const int* ja, int nrhs, const double* b,
-                                  int* error)
-{
-    *error = vx::check_and_print(vx::complex, type, n, a, ia, ja, nrhs, b);
-    return 0;
-}
-
-// Everything by address.
-
-EXPORT void vextral_chkmatrix(const int* type, const int* n, const double* a, const int* ia, const int* ja, int* error)
-{
-    vextral_chkmatrixCC(*type, *n, a, ia, ja, error);
-}
-
-EXPORT void vextral_chkmatrix_z(const int* type, const int* n, const double* a, const int* ia, const int* ja, int* error)
-{
-    vextral_chkmatrix_zCC(*type, *n, a, ia, ja, error);
-}
-
-EXPORT void vextral_chkvec(const int* n, const int* nrhs, const double* b, int* error)
-{
-    vextral_chkvecCC(*n, *nrhs, b, error);
-}
-
-EXPORT void vextral_chkvec_z(const int* n, const int* nrhs, const double* b, int* error)
-{
-    vextral_chkvec_zCC(*n, *nrhs, b, error);
-}
-
-EXPORT void vextral_printstats(const int* type, const int* n, const double* a, const int* ia, const int* ja, const int* nrhs,
-                               const double* b, int* error)
-{
-    vextral_printstatsCC(*type, *n, a, ia, ja, *nrhs, b, error);
-}
-
-EXPORT void vextral_printstats_z(const int* type, const int* n, const double* a, const int* ia, const int* ja, const int* nrhs,
-                                 const double* b, int* error)
-{
-    vextral_printstats_zCC(*type, *n, a, ia, ja, *nrhs, b, error);
-}
+#define CHECKERS(z, kind)                                                                                                      \
+    EXPORT int vextral_chkmatrix##z##CC(int type, int n, const double* a, const int* ia, const int* ja, int* error)            \
+    {                                                                                                                          \
+        *error = vx::check_matrix(vx::kind, type, n, a, ia, ja);                                                               \
+        return 0;                                                                                                              \
+    }                                                                                                                          \
+    EXPORT int vextral_chkvec##z##CC(int n, int nrhs, const double* b, int* error)                                             \
+    {                                                                                                                          \
+        *error = vx::check_vectors(vx::kind, n, nrhs, b);                                                                      \
+        return 0;                                                                                                              \
+    }                                                                                                                          \
+    EXPORT int vextral_printstats##z##CC(int type, int n, const double* a, const int* ia, const int* ja, int nrhs,             \
+                                         const double* b, int* error)                                                          \
+    {                                                                                                                          \
+        *error = vx::check_and_print(vx::kind, type, n, a, ia, ja, nrhs, b);                                                   \
+        return 0;                                                                                                              \
+    }                                                                                                                          \
+    EXPORT void vextral_chkmatrix##z(const int* type, const int* n, const double* a, const int* ia, const int* ja, int* error) \
+    {                                                                                                                          \
+        vextral_chkmatrix##z##CC(*type, *n, a, ia, ja, error);                                                                 \
+    }                                                                                                                          \
+    EXPORT void vextral_chkvec##z(const int* n, const int* nrhs, const double* b, int* error)                                  \
+    {                                                                                                                          \
+        vextral_chkvec##z##CC(*n, *nrhs, b, error);                                                                            \
+    }                                                                                                                          \
+    EXPORT void vextral_printstats##z(const int* type, const int* n, const double* a, const int* ia, const int* ja,            \
+                                      const int* nrhs, const double* b, int* error)                                            \
+    {                                                                                                                          \
+        vextral_printstats##z##CC(*type, *n, a, ia, ja, *nrhs, b, error);                                                      \
+    }
+CHECKERS(, real)
+CHECKERS(_z, complex)
 
 } // extern "C"
 

@@ -1,6 +1,5 @@
 #include "api/diagonal.h"
 
-#include <algorithm>
 #include <cmath>
 #include <string>
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <limits>
 #include <vector>
 
 namespace vx {
@@ -19,5 +20,8 @@ template <class Numbers, class Out> void write_from_1(const Numbers& numbers, Ou
 {
     std::transform(numbers.begin(), numbers.end(), to, [](auto k) { return Out(k + 1); });
 }
+
+/// For callers who have 32 bits for it.
+inline int shortened(std::int64_t size) { return int(std::min<std::int64_t>(size, std::numeric_limits<int>::max())); }
 
 } // namespace vx

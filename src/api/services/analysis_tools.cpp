@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <numeric>
 #include <utility>
 
@@ -14,8 +13,7 @@
 #include "symbolic/structure.h"
 #include "vextral_services.h"
 
-using vx::from_0;
-using vx::succeeds;
+using vx::from_0, vx::shortened, vx::succeeds;
 
 namespace {
 
@@ -43,9 +41,6 @@ template <class Visit> void for_each_update(const vx::Analysis& a, Visit&& visit
 }
 
 struct UpdateSize { std::int64_t block, space; };
-
-/// For callers who have 32 bits for it.
-int shortened(std::int64_t size) { return int(std::min<std::int64_t>(size, std::numeric_limits<int>::max())); }
 
 /// The product that an update needs at one time, and the space for it together with what it is scattered from.
 UpdateSize update_size(const vx::Analysis& a, int target, const vx::Source& source, int rows)

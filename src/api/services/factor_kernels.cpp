@@ -5,13 +5,13 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <numeric>
 
 #include "api/export.h"
 #include "api/services/factor_arrays.h"
 #include "base/error.h"
 #include "factor/summary.h"
 #include "solve/solve.h"
+#include "sparse/permutation.h"
 #include "sparse/values.h"
 #include "symbolic/structure.h"
 
@@ -68,9 +68,7 @@ template <class Work> int guarded(Work&& work) noexcept
 /// The factor's own order.
 void order_by_position(Analysis& a)
 {
-    a.perm.resize(a.n);
-    std::iota(a.perm.begin(), a.perm.end(), 0);
-    a.position = a.perm;
+    a.perm = a.position = identity(a.n);
 }
 
 /// Cuts the structure where the caller's files begin. The last range is the top.

@@ -65,28 +65,19 @@ void residual(const Arguments& g, bool complex, const double* x, double* r, cons
 
 extern "C" {
 
-EXPORT void amuxy_vextral_(const int* itrans, const int* n, const int* nrhs, const int* mtype, const int* mvctl, const int* ia,
-                           const int* ja, const double* a, const double* x, double* y, double*)
-{
-    vx::multiply({itrans, n, nrhs, mtype, mvctl, ia, ja, a}, false, x, y);
-}
-
-EXPORT void c_amuxy_vextral_(const int* itrans, const int* n, const int* nrhs, const int* mtype, const int* mvctl, const int* ia,
-                             const int* ja, const double* a, const double* x, double* y, double*)
-{
-    vx::multiply({itrans, n, nrhs, mtype, mvctl, ia, ja, a}, true, x, y);
-}
-
-EXPORT void amuxy_res_vextral_(const int* itrans, const int* n, const int* nrhs, const int* mtype, const int* mvctl, const int* ia,
-                               const int* ja, const double* a, const double* x, double* r, double*, const double* b, double* w, double* s)
-{
-    vx::residual({itrans, n, nrhs, mtype, mvctl, ia, ja, a}, false, x, r, b, w, s);
-}
-
-EXPORT void c_amuxy_res_vextral_(const int* itrans, const int* n, const int* nrhs, const int* mtype, const int* mvctl, const int* ia,
-                                 const int* ja, const double* a, const double* x, double* r, double*, const double* b, double* w, double* s)
-{
-    vx::residual({itrans, n, nrhs, mtype, mvctl, ia, ja, a}, true, x, r, b, w, s);
-}
+#define PRODUCTS(letter, complex)                                                                                              \
+    EXPORT void letter##amuxy_vextral_(const int* itrans, const int* n, const int* nrhs, const int* mtype, const int* mvctl,   \
+                                       const int* ia, const int* ja, const double* a, const double* x, double* y, double*)     \
+    {                                                                                                                          \
+        vx::multiply({itrans, n, nrhs, mtype, mvctl, ia, ja, a}, complex, x, y);                                               \
+    }                                                                                                                          \
+    EXPORT void letter##amuxy_res_vextral_(const int* itrans, const int* n, const int* nrhs, const int* mtype, const int* mvctl,\
+                                           const int* ia, const int* ja, const double* a, const double* x, double* r, double*, \
+                                           const double* b, double* w, double* s)                                              \
+    {                                                                                                                          \
+        vx::residual({itrans, n, nrhs, mtype, mvctl, ia, ja, a}, complex, x, r, b, w, s);                                      \
+    }
+PRODUCTS(, false)
+PRODUCTS(c_, true)
 
 } // extern "C"

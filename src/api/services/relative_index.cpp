@@ -56,47 +56,26 @@ EXPORT void igtr_vextral_(const int* n, const int* index, const int* v, int* out
     for (int i = 0; i < *n; ++i) out[i] = v[index[i] - 1];
 }
 
-EXPORT void scatt_vextral_(const int* m, const int* q, const double* block, const int* relcol, const int* relrow,
-                           const int64_t* xlnz, double* lnz, const int* len)
-{
-    vx::scatter(*m, *q, block, relcol, relrow, xlnz, lnz, *len);
-}
+#define SCATTER(name, V, values)                                                                                               \
+    EXPORT void name(const int* m, const int* q, const V* block, const int* relcol, const int* relrow, const int64_t* xlnz,    \
+                     V* lnz, const int* len)                                                                                   \
+    {                                                                                                                          \
+        vx::scatter(*m, *q, values(block), relcol, relrow, xlnz, values(lnz), *len);                                           \
+    }
+SCATTER(scatt_vextral_, double, )
+SCATTER(scatt_32_vextral_, float, )
+SCATTER(c_scatt_vextral_, double, complex)
 
-EXPORT void scatt_32_vextral_(const int* m, const int* q, const float* block, const int* relcol, const int* relrow,
-                              const int64_t* xlnz, float* lnz, const int* len)
-{
-    vx::scatter(*m, *q, block, relcol, relrow, xlnz, lnz, *len);
-}
-
-EXPORT void c_scatt_vextral_(const int* m, const int* q, const double* block, const int* relcol, const int* relrow,
-                             const int64_t* xlnz, double* lnz, const int* len)
-{
-    vx::scatter(*m, *q, complex(block), relcol, relrow, xlnz, complex(lnz), *len);
-}
-
-EXPORT void mmpyi_vextral_(const int* m, const int* q, const int* rows, const int* cols, const double* x, const double* y,
-                           const int64_t* xlnz, double* lnz, const int* indmap)
-{
-    vx::subtract<vx::DoubleField>(*m, *q, rows, cols, x, y, xlnz, lnz, indmap);
-}
-
-EXPORT void mmpyi_32_vextral_(const int* m, const int* q, const int* rows, const int* cols, const float* x, const float* y,
-                              const int64_t* xlnz, float* lnz, const int* indmap)
-{
-    vx::subtract<vx::FloatField>(*m, *q, rows, cols, x, y, xlnz, lnz, indmap);
-}
-
-EXPORT void c_mmpyi_vextral_(const int* m, const int* q, const int* rows, const int* cols, const double* x, const double* y,
-                             const int64_t* xlnz, double* lnz, const int* indmap)
-{
-    vx::subtract<vx::ComplexField>(*m, *q, rows, cols, complex(x), complex(y), xlnz, complex(lnz), indmap);
-}
-
-EXPORT void ch_mmpyi_vextral_(const int* m, const int* q, const int* rows, const int* cols, const double* x, const double* y,
-                              const int64_t* xlnz, double* lnz, const int* indmap)
-{
-    vx::subtract<vx::HermitianField>(*m, *q, rows, cols, complex(x), complex(y), xlnz, complex(lnz), indmap);
-}
+#define SUBTRACT(name, V, Field, values)                                                                                       \
+    EXPORT void name(const int* m, const int* q, const int* rows, const int* cols, const V* x, const V* y,                     \
+                     const int64_t* xlnz, V* lnz, const int* indmap)                                                           \
+    {                                                                                                                          \
+        vx::subtract<vx::Field>(*m, *q, rows, cols, values(x), values(y), xlnz, values(lnz), indmap);                          \
+    }
+SUBTRACT(mmpyi_vextral_, double, DoubleField, )
+SUBTRACT(mmpyi_32_vextral_, float, FloatField, )
+SUBTRACT(c_mmpyi_vextral_, double, ComplexField, complex)
+SUBTRACT(ch_mmpyi_vextral_, double, HermitianField, complex)
 
 EXPORT void ch_scat_cmplx_(const int* n, const int* map, const double* src, double* dst)
 {

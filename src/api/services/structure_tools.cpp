@@ -1,7 +1,6 @@
 // From an ordered graph to the structure of its factor and the places of the matrix's entries there, on arrays numbered from 1.
 
 #include <algorithm>
-#include <limits>
 #include <numeric>
 #include <vector>
 
@@ -188,9 +187,8 @@ EXPORT void symfct_vextral_(const int* n, const int*, const int*, const int* xad
             xunz[j + 1] = xunz[j] + height - (end - first);
         }
     }
-    const auto small = [](std::int64_t values) { return int(std::min<std::int64_t>(values, std::numeric_limits<int>::max())); };
-    *maxlbk = std::max(1, small(xlnz[*n] - 1));
-    *maxubk = std::max(1, small(xunz[*n] - 1));
+    *maxlbk = std::max(1, vx::shortened(xlnz[*n] - 1));
+    *maxubk = std::max(1, vx::shortened(xunz[*n] - 1));
     if (xlindx[*nsuper] != *nsub + 1) {
         *iflag = -2;
         return;
