@@ -353,8 +353,7 @@ EXPORT void zema_vextral_free(direct_factorization* obj)
         vextral(bridge->pt, nullptr, nullptr, nullptr, &phase, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, bridge->iparm,
                 &bridge->msglvl, nullptr, nullptr, &error, bridge->dparm);
     }
-    if (obj->iperm) std::free(obj->iperm->p);
-    std::free(obj->iperm);
+    perm_free(obj->iperm);
     std::free(obj);
 }
 

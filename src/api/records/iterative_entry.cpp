@@ -70,8 +70,7 @@ EXPORT int SetZemaPars(zema_pars* pars, unsigned solver_type, int maxiter, int M
 
 EXPORT int FreeZemaPars(zema_pars* pars)
 {
-    if (pars->perm) std::free(pars->perm->p);
-    std::free(std::exchange(pars->perm, nullptr));
+    perm_free(std::exchange(pars->perm, nullptr));
     std::free(std::exchange(pars->buffer, nullptr));
     return 1;
 }

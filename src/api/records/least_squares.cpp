@@ -173,14 +173,8 @@ EXPORT rs_info* rs_info_new(unsigned n)
 EXPORT void rs_info_free(rs_info* rs)
 {
     if (!rs) return;
-    for (bitvec* set : {rs->col_set, rs->row_set}) {
-        if (set && set->own) std::free(set->bits);
-        std::free(set);
-    }
-    for (perm* p : {rs->col_map, rs->row_lst, rs->row_map}) {
-        if (p) std::free(p->p);
-        std::free(p);
-    }
+    for (bitvec* set : {rs->col_set, rs->row_set}) ZEMAVXTR_bitvec_free(set);
+    for (perm* p : {rs->col_map, rs->row_lst, rs->row_map}) ZEMAVXTR_perm_free(p);
     std::free(rs);
 }
 

@@ -19,11 +19,9 @@ void clear(ildlt_piv_fact& fact)
 {
     for (vec** x : {&fact.D, &fact.D21, &fact.bw_work, &fact.fw_work}) release_vector(std::exchange(*x, nullptr));
     if (fact.L) release(std::exchange(fact.L, nullptr));
-    if (fact.is_2x2) std::free(fact.is_2x2->bits);
-    std::free(std::exchange(fact.is_2x2, nullptr));
+    ZEMAVXTR_bitvec_free(std::exchange(fact.is_2x2, nullptr));
     if (!fact.own_perm) return;
-    std::free(fact.perm->p);
-    std::free(std::exchange(fact.perm, nullptr));
+    ZEMAVXTR_perm_free(std::exchange(fact.perm, nullptr));
     fact.own_perm = 0;
 }
 

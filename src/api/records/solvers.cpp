@@ -392,10 +392,9 @@ EXPORT void solver_set_param(solver* s, void* p) { s->param = p; }
 EXPORT vec* solver_set_residual_history(solver* s)
 {
     return guarded<vec*>(nullptr, [&] {
-        auto history = allocated<vec>();
-        *history = {s->maxiter, allocated<double>(s->maxiter).release(), s->maxiter, 0};
+        vec* const history = new_vector_like({s->maxiter, nullptr, 0, 0});
         release_vector(s->res_history);
-        return s->res_history = history.release();
+        return s->res_history = history;
     });
 }
 
