@@ -62,8 +62,7 @@ template <class T> Matching match(const Entries<T>& A, bool prefers_diagonal)
         largest[i] = std::max(largest[i], std::abs(value));
         if (i == j) own[i] = std::abs(value);
     });
-    Matching matching{std::vector<int>(n), std::vector<double>(n), std::vector<double>(n)};
-    std::iota(matching.row_of.begin(), matching.row_of.end(), 0);
+    Matching matching{identity(n), std::vector<double>(n), std::vector<double>(n)};
     const auto is_usable = [](double size) { return size > 0 && std::isfinite(size); };
     const auto log = [](double size) { return std::log(size); };
     if (own == largest && std::ranges::all_of(own, is_usable)) {
