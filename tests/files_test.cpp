@@ -333,6 +333,19 @@ TEST(FactorFiles, ServeEveryKindOfSolve)
             }
 }
 
+/// Other factors would take the memory that isn't there, so refinement helps, whatever iparm(34) says.
+TEST(FactorFiles, AreRefined)
+{
+    const Folder folder;
+    Problem p = flows(-2, 60, 60, 1e-9);
+    std::vector<double> b = random_vector(p.n), x;
+    Solver s(-2);
+    s.iparm(11) = s.iparm(13) = s.iparm(21) = s.iparm(34) = 1;
+    s.iparm(50) = 2;
+    EXPECT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_LT(backward_error(p, x, b), 1e-10);
+}
+
 TEST(FactorFiles, ServeStepsPartsAndThreads)
 {
     const Folder folder;

@@ -62,7 +62,7 @@ int invert_factor(const Request& r, const Analysis& analysis, std::shared_ptr<Fa
     } catch (const Failure& failure) {
         if (failure.kind != ErrorClass::inversion) throw;
         const bool no_memory = failure.detail == 0;         // else the system has refused a file
-        if (!symmetric && no_memory) print_shortage(analysis, r.threads());
+        if (!symmetric && no_memory && r.messages != 0) print_shortage(analysis, r.threads());
         std::fflush(stdout);
         return int(failure.kind);
     }

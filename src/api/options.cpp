@@ -79,7 +79,7 @@ constexpr IntegerRow integers[] = {
      "1: the determinant is returned in dparm(32) and dparm(33); beside a Schur complement that of the equations before it. The iterative solver "
      "always returns that of its factor, which may be incomplete; NaN: it has none"},
     {P::exact, analysis, 0, {},
-     "1: no refinement. Results have the same bits for every number of threads in any case, but with ordering 1, `iparm(32)`, marks for `iparm(41)` or a positive `iparm(4)`"},
+     "1: no refinement, unless the factor goes to files. Results have the same bits for every number of threads in any case, but with ordering 1, `iparm(32)`, marks for `iparm(41)` or a positive `iparm(4)`"},
     {P::keep_factor, every_call, 0, {},
      "phase -22: 0 for the inverse in place of the factor, 1 with the factor kept, 2 with the factor kept in files, vextral_inverse*.dat in the "
      "working directory, which stay. Other values return nothing"},
@@ -237,7 +237,7 @@ Plan plan_of(const Request& request)
     plan.files = files_of(request);
     if (plan.files > 0 && plan.method != Plan::Method::dissection_metis5) plan.method = Plan::Method::dissection;
     plan.parts = plan.files == 0 && iparm(P::in_parts) != 0 && plan.schur == 0 ? std::max(iparm(P::parts), 1) : 1;
-    plan.unrefined = if_own(request, P::exact) != 0;
+    plan.unrefined = if_own(request, P::exact) != 0 && plan.files == 0;            // there refinement takes the place of other factors
     plan.separates_blocks = plan.type != MatrixType::complex_symmetric || iparm(P::pivoting) != 0;      // D^-½ exists without pivots of two rows
     plan.timed = request.messages != 0;
     return plan;

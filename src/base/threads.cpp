@@ -26,6 +26,12 @@ __attribute__((weak)) void blas_memory_free(void*);
 
 namespace vx {
 
+HeldTraps& held_traps()
+{
+    constinit thread_local HeldTraps held;
+    return held;
+}
+
 namespace {
 
 const pid_t first_process = getpid();

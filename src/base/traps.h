@@ -44,14 +44,15 @@ private:
     bool are_held_ = false, there_are_some_ = false;
     fenv_t callers_{};
 };
-inline thread_local HeldTraps held_traps;
+/// Those of this thread.
+HeldTraps& held_traps();
 
 /// While this object lives, no floating-point error stops the current thread. Then it has its traps again, and the flags that it had.
 /// Costs next to nothing where there are no traps.
 class NoTraps {
 public:
-    NoTraps() : holds_(held_traps.hold()) {}
-    ~NoTraps() { if (holds_) held_traps.give_back(); }
+    NoTraps() : holds_(held_traps().hold()) {}
+    ~NoTraps() { if (holds_) held_traps().give_back(); }
     NoTraps(const NoTraps&) = delete;
     NoTraps& operator=(const NoTraps&) = delete;
 
@@ -62,8 +63,8 @@ private:
 /// For what belongs to the caller within a NoTraps: functions of his own, and new threads, which take over the traps of this one.
 class CallersTraps {
 public:
-    CallersTraps() : gives_(held_traps.give_back()) {}
-    ~CallersTraps() { if (gives_) held_traps.hold(); }
+    CallersTraps() : gives_(held_traps().give_back()) {}
+    ~CallersTraps() { if (gives_) held_traps().hold(); }
     CallersTraps(const CallersTraps&) = delete;
     CallersTraps& operator=(const CallersTraps&) = delete;
 
