@@ -19,10 +19,10 @@ constexpr IntegerRow integers[] = {
      "ordering: 0 minimum degree, 1 with constraints, 2 nested dissection, 3 METIS 5, 4 approximate minimum degree", {0, 4}},
     {P::threads, every_call, {}, {}, "threads; 0: as many as OpenMP grants, returned here"},
     {P::old_factor, every_call, 0, 0,
-     "10*L+K, K not 0: iterate with an older factor until corrections fall below 10^-L; L = 0 counts as 12. Equations then hold to L-1 digits at least; x may have fewer, or none where "
-     "the matrix is badly conditioned. K = 1: CGS, K = 2: CG, for real types. Positive: a new factor is made once that seems faster, so equal calls may "
-     "return different digits. Negative: up to 150 steps without asking for the time. Inertia, inverses and single steps are those of the older matrix "
-     "then, and so are solutions of a phase 33 that finds 0 here"},
+     "10*L+K, K not 0: iterate with an older factor until corrections fall below 10^-L; L = 0 counts as 12. Equations then hold to L-1 digits at least; x may "
+     "have fewer, or none where the matrix is badly conditioned. K = 1: CGS, K = 2: CG, for real types. Positive: a new factor is made once that seems "
+     "faster, so equal calls may return different digits. Negative: up to 150 steps without asking for the time. Inertia, inverses and single steps are those "
+     "of the older matrix then, and so are solutions of a phase 33 that finds 0 here"},
     {P::caller_order, analysis, 0, 0, "positive: perm gives the order of elimination, the equation at each position. Negative: the order is returned there"},
     {P::solution_in_b, every_call, 0, 0, "1: solutions replace the right-hand sides in b. 0: they go to x", {0, 1}},
     {P::refinement_steps, nobody, 0, 0, "returns the steps of iterative refinement"},
@@ -63,15 +63,16 @@ constexpr IntegerRow integers[] = {
     {P::parallel_factorization, analysis, 1, 0, "1: parallel factorization. Accepted; every value gives the same schedule"},
     {P::parallel_solve, analysis, 1, 0, "1: parallel solves. Accepted; every value gives the same schedule"},
     {P::solve_step, every_call, 0, {},
-     "single steps of a solve: 1 forward, whose results stand in the order of elimination, 2 diagonal and backward. Symmetric indefinite types also have -2 diagonal, -3 backward, "
-     "-12 and -23 with the square root of the diagonal, for factors made with iparm(21) = 0; others go forward and backward at negative ones. Types 2 "
-     "and 4 have the root of the diagonal in both steps. Nobody looks whether steps lose digits to small pivots, as types 1 and 3 may have them. 0: all"},
+     "single steps of a solve: 1 forward, whose results stand in the order of elimination, 2 diagonal and backward. Symmetric indefinite types also have -2 "
+     "diagonal, -3 backward, -12 and -23 with the square root of the diagonal, for factors made with iparm(21) = 0; others go forward and backward at "
+     "negative ones. Types 2 and 4 have the root of the diagonal in both steps. Nobody looks whether steps lose digits to small pivots, as types 1 and 3 may "
+     "have them. 0: all"},
     {P::parallel_ordering, analysis, 0, 0, "1: nested dissection on all threads, which it uses in any case"},
     {P::single_precision, factorization, 0, 0, "1: single precision (types 1, -2, 11)"},
     {P::supernode_width, analysis, 0, {}, "positive: most columns of a supernode. Beside 1 nothing is refused as `iparm(2)`: all but 0 and 1 mean 2"},
     {P::partial_solve, analysis, 0, 0,
-     "partial solves for the equations marked in perm (all of them, where a positive `iparm(5)` has an order there): 1 with b and x of full length, where b counts as 0 in all others, 2 for these equations "
-     "alone, which allows no single steps when they are many. Without effect beside iparm(38)"},
+     "partial solves for the equations marked in perm (all of them, where a positive `iparm(5)` has an order there): 1 with b and x of full length, where b "
+     "counts as 0 in all others, 2 for these equations alone, which allows no single steps when they are many. Without effect beside iparm(38)"},
     {P::iterative_solver, every_call, 0, {},
      "1: iterative solver, types 1, 2, -2, 6 and 11. It refuses `iparm(26)`, `iparm(38)` and `iparm(31)` = 2, and ignores what concerns exact "
      "factors alone, such as `iparm(50)`"},
@@ -79,7 +80,8 @@ constexpr IntegerRow integers[] = {
      "1: the determinant is returned in dparm(32) and dparm(33); beside a Schur complement that of the equations before it. The iterative solver "
      "always returns that of its factor, which may be incomplete; NaN: it has none"},
     {P::exact, analysis, 0, {},
-     "1: no refinement, unless the factor goes to files. Results have the same bits for every number of threads in any case, but with ordering 1, `iparm(32)`, marks for `iparm(41)` or a positive `iparm(4)`"},
+     "1: no refinement, unless the factor goes to files. Results have the same bits for every number of threads in any case, but with ordering 1, "
+     "`iparm(32)`, marks for `iparm(41)` or a positive `iparm(4)`"},
     {P::keep_factor, every_call, 0, {},
      "phase -22: 0 for the inverse in place of the factor, 1 with the factor kept, 2 with the factor kept in files, vextral_inverse*.dat in the "
      "working directory, which stay. Other values return nothing"},
@@ -98,7 +100,8 @@ constexpr IntegerRow integers[] = {
     {P::files, analysis, 0, 0,
      "k > 0: the factor goes to files in the working directory, one for each of 2^k parts of the matrix, and memory holds one part at a "
      "time (types -2 and 6 in double precision)"},
-    {P::in_parts, analysis, 0, 0, "not 0: the factorization finishes one part of the tree after the other. 1 returns as 2, but everything as 0 with one thread and `iparm(52)` = 1"},
+    {P::in_parts, analysis, 0, 0, "not 0: the factorization finishes one part of the tree after the other. 1 returns as 2, but everything as 0 with one "
+     "thread and `iparm(52)` = 1"},
     {P::parts, analysis, 0, 1, "how many parts; less than 1 counts as 1. Returns 1 when `iparm(51)` is 0"},
     {P::block, analysis, 0, {}, "equations come in blocks of this size"},
     {P::dense_tail, analysis, 0, {}, "trailing equations with many entries, which stay out of the ordering"},
