@@ -63,6 +63,27 @@ TEST(TimeSteps, EachCallSolvesItsOwnMatrix)
         }
 }
 
+/// The same values in other places are another matrix, too.
+TEST(TimeSteps, EntriesMayMove)
+{
+    for (const int n : {5000, 40000}) {
+        Solver s(-2, 1, true);
+        int phase = 13;
+        for (const int reach : {1, 3, 2}) {
+            std::vector<Entry> entries;
+            for (int i = 0; i < n; ++i) {
+                entries.push_back({i, i, 2.5});
+                if (i + 3 < n) entries.push_back({i, i + reach, -1});
+            }
+            Problem p = from_entries(-2, n, entries);
+            std::vector<double> b = random_vector(n), x;
+            ASSERT_EQ(s.call(phase, p, b, x), 0) << n << ", " << reach;
+            EXPECT_LT(residual(p, x, b), 1e-5) << n << ", " << reach;
+            phase = 33;
+        }
+    }
+}
+
 TEST(TimeSteps, HardMatricesLeaveLaterOnesQuick)
 {
     for (const auto& diagonals : {std::vector{6.1, 5.2, 6.1}, {6.1, 5.2, 5.3, 6.1, 6.2}}) {         // below 6 there are waves, which are solved directly

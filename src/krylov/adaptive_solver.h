@@ -27,7 +27,7 @@ public:
         Ways ways;
         NearOrder order;                // for the incomplete factor of a definite matrix
         int n = 0;                      // of the matrix that all this is for; 0: there was none
-        std::uint64_t values = 0;       // of the same: see sparse/fingerprint.h
+        std::uint64_t values = 0;       // of the same, and where they stand: see sparse/fingerprint.h
         bool is_complex = false;
         bool chooses = false;           // the caller's rules don't count
         bool is_definite = false;       // see may_be_definite()
