@@ -47,30 +47,22 @@ private:
 /// Those of this thread.
 HeldTraps& held_traps();
 
-/// While this object lives, no floating-point error stops the current thread. Then it has its traps again, and the flags that it had.
-/// Costs next to nothing where there are no traps.
-class NoTraps {
+/// Does one of both while this object lives, then the other one, unless things were so already.
+template <bool (HeldTraps::*begin)(), bool (HeldTraps::*end)()> class WhileTraps {
 public:
-    NoTraps() : holds_(held_traps().hold()) {}
-    ~NoTraps() { if (holds_) held_traps().give_back(); }
-    NoTraps(const NoTraps&) = delete;
-    NoTraps& operator=(const NoTraps&) = delete;
+    WhileTraps() : has_begun_((held_traps().*begin)()) {}
+    ~WhileTraps() { if (has_begun_) (held_traps().*end)(); }
+    WhileTraps(const WhileTraps&) = delete;
+    WhileTraps& operator=(const WhileTraps&) = delete;
 
 private:
-    const bool holds_;
+    const bool has_begun_;
 };
 
+/// No floating-point error stops the current thread. Then it has its traps again, and the flags that it had. Costs next to nothing where there are no traps.
+using NoTraps = WhileTraps<&HeldTraps::hold, &HeldTraps::give_back>;
 /// For what belongs to the caller within a NoTraps: functions of his own, and new threads, which take over the traps of this one.
-class CallersTraps {
-public:
-    CallersTraps() : gives_(held_traps().give_back()) {}
-    ~CallersTraps() { if (gives_) held_traps().hold(); }
-    CallersTraps(const CallersTraps&) = delete;
-    CallersTraps& operator=(const CallersTraps&) = delete;
-
-private:
-    const bool gives_;
-};
+using CallersTraps = WhileTraps<&HeldTraps::give_back, &HeldTraps::hold>;
 
 /// Runs what may be a function of the caller.
 template <class Work> decltype(auto) as_caller(Work&& work)
