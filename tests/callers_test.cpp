@@ -334,6 +334,9 @@ TEST(Callers, AreStoppedByErrorsOfTheirOwnAlone)
                 b[0] = 2;
                 Solver s(p.type, threads, c.iterates);
                 EXPECT_EQ(s.call(13, p, b, x), c.error);
+                x.assign(p.n, std::numeric_limits<double>::infinity());
+                double of_b, left;
+                vextral_residual(&p.type, &p.n, p.a.data(), p.ia.data(), p.ja.data(), b.data(), x.data(), Vector(p.n).data(), &of_b, &left);
                 EXPECT_EQ(fetestexcept(FE_ALL_EXCEPT & ~FE_INEXACT), 0);
                 std::atomic<int> with_traps = 0;
                 #pragma omp parallel num_threads(threads)

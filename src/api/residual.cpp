@@ -6,6 +6,7 @@
 
 #include "api/export.h"
 #include "base/threads.h"
+#include "base/traps.h"
 #include "base/vector.h"
 #include "sparse/product.h"
 #include "sparse/real_diagonal.h"
@@ -60,6 +61,7 @@ Norms measure(bool complex, int type, const Rows& rows, const double* a, const d
 void measure(bool complex, int type, const Rows& rows, const double* a, const double* b, const double* x, double* y,
              double* residual, double* right_side)
 {
+    const NoTraps none;
     Norms norms;
     try {
         norms = measure(complex, type, rows, a, b, x, y);
