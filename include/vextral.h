@@ -51,7 +51,8 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *   11               mtype, n, ia, ja; a as well when iparm(13) is not 0, since matching looks at the values
  *   12, 22, -22      mtype, n, a, ia, ja
  *   13, 23           the same with b and x
- *   33               mtype, n, b, x. a, ia and ja help to refine solutions, but these are those of the matrix that was factorized
+ *   33               mtype, n, b, x; a, ia and ja as well when iparm(4) is not 0. Else these help to refine solutions, which are those of
+ *                    the matrix that was factorized
  *   0, -1, -2, -3    nothing else
  * and null for the rest, where maxfct, mnum and nrhs then are 1 and msglvl is 0. Phase 33 needs a, ia and ja, too, when the matrix is
  * diagonal, since no factor is kept then, and the iterative solver needs them in all phases from 11 to 33.
