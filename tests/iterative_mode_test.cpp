@@ -327,6 +327,31 @@ TEST(IterativeMode, HandlesKeepWhatIsTheirs)
     EXPECT_LT(residual(large, y, c), 1e-6);
 }
 
+TEST(IterativeMode, WhatIsPreparedStaysWhereItIsNeeded)
+{
+    Problem p = grid(-2, 30, 30, 1, 3), other = grid(-2, 30, 30, 1, 2.5);
+    Solver first(-2, 1, true), second(-2), third(-2);
+    ASSERT_EQ(first.call(12, p), 0);
+    for (Solver* const copy : {&second, &third})
+        vextral_copy_symbolic_factor_single(first.pt.data(), copy->pt.data(), &first.iparm(1), &copy->iparm(1), &first.dparm(1), &copy->dparm(1), &p.n,
+                                            &first.maxfct);
+    const auto prepares = [](Solver& s, Problem& matrix) {
+        std::vector<double> b = random_vector(matrix.n), x;
+        s.iparm(22) = -1;                                   // returned by calls that prepare something
+        EXPECT_EQ(s.call(33, matrix, b, x), 0);
+        EXPECT_LT(residual(matrix, x, b), 1e-5);
+        return s.iparm(22) != -1;
+    };
+    ASSERT_EQ(first.call(0, p), 0);
+    EXPECT_TRUE(prepares(first, p)) << "it was released";
+    EXPECT_FALSE(prepares(first, p));
+    EXPECT_FALSE(prepares(second, p)) << "copies keep theirs";
+
+    EXPECT_TRUE(prepares(third, other));
+    EXPECT_FALSE(prepares(second, p)) << "a copy with another matrix has its own";
+    EXPECT_FALSE(prepares(third, other));
+}
+
 TEST(IterativeMode, TakesOverFromTheDirectSolver)
 {
     Solver s(11, 1, true);

@@ -45,7 +45,7 @@ struct Handle {
     OwnMutex mutex;
     int n = 0, entries = 0;             // of the analysed matrix, for those who don't hold the mutex; 0: only the iterative solver was called
     std::shared_ptr<const Analysis> analysis;               // solves that make a factor may replace it
-    std::shared_ptr<AdaptiveSolver> iterative;
+    std::shared_ptr<const std::shared_ptr<AdaptiveSolver>> iterative;    // calls hold the inner one, so the outer one counts the handles that share it
     std::optional<std::vector<int>> marked;     // for the iterative solver: the equations whose right-hand sides count; none: all
     int room = 0;                       // matrix numbers go from 1 to this one
     std::optional<bool> refines;        // whether the last phase 33 could

@@ -137,9 +137,9 @@ public:
         : known_(known), ways_(known.ways), rules_(rules), call_(call), A_(matrix_of(call), call.threads, rules.tol)
     {
         const bool is_other = known.n != call.n || known.is_complex != call.is_complex, has_other_rules = known.n != 0 && known.chooses != call.may_choose;
-        refuse_if(call.phase == 33 && known.n != 0 && is_other, "The preconditioner was made for another matrix.");
         if (call.phase == 33 && has_other_rules) call_.phase = 23;              // what was prepared by other rules goes
         const std::uint64_t values = fingerprint(matrix_of(call)) ^ digest(call.ja, matrix_of(call).rows.entries() * sizeof(int));        // and their places
+        refuse_if(call.phase == 33 && known.n != 0 && (is_other || (call.is_shared && values != known.values)), "The preconditioner was made for another matrix.");
         if (call.phase / 10 == 1 || is_other || has_other_rules) {
             known = AdaptiveSolver::Known();                    // also if there is no memory for what follows
             Sparse<T> own;

@@ -27,6 +27,7 @@ struct IterativeCall {
     int expected_negative = 0;          // eigenvalues; a count very close to it is taken for it
     bool may_choose = false;            // nobody has said how: see krylov/ways.h
     bool may_change = false;            // to the direct solver, when the rules fail
+    bool is_shared = false;             // others need what was prepared: another matrix is refused
 
     bool solves() const { return phase % 10 == 3; }
 };
