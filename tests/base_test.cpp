@@ -5,9 +5,11 @@
 #include <cstdlib>
 #include <future>
 #include <latch>
-#include <mutex>
 #include <thread>
 #include <vector>
+
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "base/buffer.h"
 #include "base/error.h"
@@ -103,32 +105,30 @@ TEST(Signals, SleepersAreWoken)
     EXPECT_TRUE(signals.raised(1));
 }
 
-/// Threads that have called BLAS one after the other do so at the same time, when there are no addresses any more.
+/// Threads call BLAS at the same time where it has memory for one and there are no addresses any more.
 void multiply_at_once()
 {
     constexpr int callers = 4, n = 1000;
     alarm(60);                          // it would ask for them for ever
-    std::latch served(callers), full(1);
-    std::mutex turn;
+    const std::vector<double> a(n * n, 1);
+    std::vector<double> c(callers * n * n);
+    const auto multiply = [&](int k) { gemm<double>('N', 'N', 1, {a.data(), n, n, n}, {a.data(), n, n, n}, 0, {&c[k * n * n], n, n, n}); };
+    std::latch ready(callers), full(1);
     std::vector<std::thread> threads;
-    for (int k = 0; k < callers; ++k) threads.emplace_back([&] {
+    for (int k = 0; k < callers; ++k) threads.emplace_back([&, k] {
         const SerialBlas serial;
-        std::vector<double> a(n * n, 1), c(n * n);
-        const auto multiply = [&](int size) { gemm<double>('N', 'N', 1, {a.data(), size, size, n}, {a.data(), size, size, n}, 0, {c.data(), size, size, n}); };
-        {
-            const std::lock_guard lock(turn);
-            multiply(100);
-        }
-        served.count_down();
+        ready.count_down();
         full.wait();
-        multiply(n);
+        multiply(k);
     });
-    served.wait();
+    const SerialBlas serial;
+    ready.wait();
+    multiply(0);
     const rlimit none{0, 0};
     setrlimit(RLIMIT_AS, &none);
     full.count_down();
     for (std::thread& thread : threads) thread.join();
-    std::_Exit(0);
+    std::_Exit(std::count(c.begin(), c.end(), n) == callers * n * n ? 0 : 1);
 }
 
 TEST(SerialBlas, HasRoomForEachThread)
@@ -138,6 +138,36 @@ TEST(SerialBlas, HasRoomForEachThread)
 #endif
     GTEST_FLAG_SET(death_test_style, "threadsafe");         // earlier tests may have found some
     EXPECT_EXIT(multiply_at_once(), testing::ExitedWithCode(0), "");
+}
+
+/// The thread whose turn it is does not come along.
+void fork_during_a_turn()
+{
+    std::latch begun(1);
+    std::thread([&] {
+        const BlasTurn turn;
+        begun.count_down();
+        pause();
+    }).detach();
+    begun.wait();
+    int status = 1;
+    if (fork() == 0) {
+        alarm(60);
+        test::use_up_memory();
+        const BlasTurn turn;
+        std::_Exit(0);
+    }
+    wait(&status);
+    std::_Exit(status != 0);
+}
+
+TEST(BlasTurn, ComesInForkedProcesses)
+{
+#if defined(__SANITIZE_ADDRESS__) || defined(__clang__)
+    GTEST_SKIP() << "the sanitizer needs the address space";
+#endif
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(fork_during_a_turn(), testing::ExitedWithCode(0), "");
 }
 
 TEST(SerialBlas, RestoresTheCallersThreads)

@@ -196,49 +196,64 @@ namespace {
 
 const bool loading_thread_can = can_throw();
 
-std::atomic<int> blas_callers{0};
+std::atomic<int> blas_callers{0};               // at this moment
+std::atomic<int> blas_rooms{0};                 // for so many it has memory
+std::mutex next_for_blas;
 
-/// Counts a thread until it ends.
-struct BlasCaller {
-    BlasCaller() { ++blas_callers; }
-    ~BlasCaller() { --blas_callers; }
-};
+/// What threads held that did not come along is lost to a forked process.
+const bool follows_forks = pthread_atfork(nullptr, nullptr, [] {
+    new (&next_for_blas) std::mutex;
+    if (blas_callers > 0) blas_callers = blas_rooms = 0;
+}) == 0;
 
-/// Makes BLAS take memory until it has some for one thread more. OpenBLAS needs it only while it works, and may end the process when it has to find some
-/// for more than fifty threads at once.
-bool find_room_for_blas()
+/// Makes BLAS take memory for one thread more, but leaves as much to others as it has then. OpenBLAS may end the process when it has to find some for
+/// more than fifty threads at once.
+void add_room_for_blas()
 {
-    if (!blas_memory_alloc) return true;
     constexpr std::size_t size = std::size_t(129) << 20;
     constexpr int most = 32;
-    static std::mutex busy;
     static void* rooms[most];                   // all that it has
-    static int found = 0;
-    const std::lock_guard lock(busy);
-    const int wanted = std::min(blas_callers + 1, most);
+    const int found = blas_rooms;
+    if (found >= most) return;
+    if (!blas_memory_alloc) {
+        blas_rooms = std::numeric_limits<int>::max();
+        return;
+    }
+    // Whoever comes to BLAS meanwhile may need another room for each that is held here.
+    const std::size_t needed = (found + 1) * size;
+    void* const probe = mmap(nullptr, needed, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (probe == MAP_FAILED) return;
+    munmap(probe, needed);
     void* held[most];                           // or it would hand out the same again
     int taken = 0;
-    for (; found < wanted && taken < most; ++taken) {
-        void* const probe = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-        if (probe == MAP_FAILED) break;
-        munmap(probe, size);
-        held[taken] = blas_memory_alloc(0);
-        if (!held[taken]) break;
-        if (std::find(rooms, rooms + found, held[taken]) == rooms + found) rooms[found++] = held[taken];
-    }
-    for (int k = 0; k < taken; ++k) blas_memory_free(held[k]);
-    if (found < wanted) return false;
-    thread_local const BlasCaller caller;
-    return true;
+    do rooms[found] = held[taken++] = blas_memory_alloc(0);
+    while (std::find(rooms, rooms + found, rooms[found]) != rooms + found);
+    while (taken > 0) blas_memory_free(held[--taken]);
+    blas_rooms = found + 1 < most ? found + 1 : std::max(most, omp_get_num_procs());
+}
+
+void leave_blas()
+{
+    if (--blas_callers >= blas_rooms) blas_callers.notify_one();
 }
 
 } // namespace
 
+BlasTurn::BlasTurn()
+{
+    if (++blas_callers <= blas_rooms) return;
+    leave_blas();
+    const std::lock_guard lock(next_for_blas);
+    if (++blas_callers > blas_rooms) add_room_for_blas();
+    for (int callers; (callers = blas_callers) > std::max(1, +blas_rooms);) blas_callers.wait(callers);
+}
+
+BlasTurn::~BlasTurn() { leave_blas(); }
+
 bool has_room_for_blas()
 {
-    thread_local bool has_room = false;
-    if (!has_room) has_room = has_spare_memory() && find_room_for_blas();
-    return has_room;
+    if (blas_rooms == 0) BlasTurn();
+    return blas_rooms > 0;
 }
 
 bool has_lost_threads()

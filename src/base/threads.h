@@ -29,8 +29,8 @@ void keep_spare_memory();
 /// may throw asks before. The thread that loads the library can.
 bool can_throw();
 
-/// Whether BLAS has memory for this thread beside all others that asked. OpenBLAS takes 128 MB of addresses as soon as one thread more calls it at
-/// the same time, keeps them, and asks for them for ever where the system refuses.
+/// Whether BLAS has memory for a thread. OpenBLAS takes 128 MB of addresses as soon as one thread more calls it at the same time, keeps them, and
+/// asks for them for ever where the system refuses.
 bool has_room_for_blas();
 
 /// Throws std::bad_alloc where BLAS would never return.
@@ -38,6 +38,15 @@ inline void keep_room_for_blas()
 {
     if (!has_room_for_blas()) throw std::bad_alloc();
 }
+
+/// For the time of one call of BLAS. Where that has memory for few threads and finds no more, others wait here.
+class BlasTurn {
+public:
+    BlasTurn();
+    ~BlasTurn();
+    BlasTurn(const BlasTurn&) = delete;
+    BlasTurn& operator=(const BlasTurn&) = delete;
+};
 
 /// Threads of a region. OpenMP keeps them for the next one, but ends those that a smaller region has no use for, and starting threads
 /// takes longer than many a region. So regions stay as large as they were, and only the first threads work.

@@ -67,6 +67,7 @@ void gemm(char op_a, char op_b, std::type_identity_t<T> alpha, std::type_identit
     if (c.empty()) return;
     const int inner = op_a == 'N' ? a.cols : a.rows;
     keep_room_for_blas();
+    const BlasTurn turn;
     VX_PICK(gemm)(&op_a, &op_b, &c.rows, &c.cols, &inner, &alpha, a.data, &a.stride, b.data, &b.stride, &beta, c.data, &c.stride);
 }
 
@@ -77,6 +78,7 @@ void trsm(char side, char uplo, char op, char unit, std::type_identity_t<Block<c
     if (b.empty()) return;
     const T one = 1;
     keep_room_for_blas();
+    const BlasTurn turn;
     VX_PICK(trsm)(&side, &uplo, &op, &unit, &b.rows, &b.cols, &one, t.data, &t.stride, b.data, &b.stride);
 }
 
@@ -86,6 +88,7 @@ template <class T> int getrf(Block<T> a, int* pivot)
     int info = 0;
     if (a.empty()) return info;
     keep_room_for_blas();
+    const BlasTurn turn;
     VX_PICK(getrf)(&a.rows, &a.cols, a.data, &a.stride, pivot, &info);
     return info;
 }
@@ -97,6 +100,7 @@ inline int geev(Block<double> a, double* real, double* imaginary, Block<double> 
     const int one = 1, room = 8 * a.rows + 1;
     int info = 0;
     std::vector<double> work(room);
+    const BlasTurn turn;
     dgeev_(&no, &yes, &a.rows, a.data, &a.stride, real, imaginary, nullptr, &one, vectors.data, &vectors.stride, work.data(), &room, &info);
     return info;
 }
@@ -116,6 +120,7 @@ template <class Result, class... Parameter, class... Argument> Result call(Resul
         else return &it;
     };
     const SerialBlas serial;
+    const BlasTurn turn;
     const NoTraps none;                                 // LAPACK divides by zero to see what comes out
     return routine(address(argument)...);
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <new>
 #include <vector>
 
 #include "base/error.h"
@@ -50,8 +49,8 @@ public:
     {
         const double start = wall_seconds();
         std::atomic<int> next{0}, begun{0};
+        keep_room_for_blas();                               // no exception may leave the region
         on_team(int(spaces_.size()), [&] {
-            if (!has_room_for_blas()) return;               // others do its share
             const SerialBlas guard;
             Workspace& work = spaces_[begun++];
             for (int k; (k = next++) < schedule_.items();) {
@@ -66,7 +65,6 @@ public:
                 }
             }
         });
-        if (begun == 0) throw std::bad_alloc();
         factor_.holds = Factor::Holds::inverse;
         times_.computation = wall_seconds() - start;
         return times_;
