@@ -199,6 +199,7 @@ const bool loading_thread_can = can_throw();
 std::atomic<int> blas_callers{0};               // at this moment
 std::atomic<int> blas_rooms{0};                 // for so many it has memory
 std::mutex next_for_blas;
+thread_local int own_turns = 0;                 // one within the other
 
 /// What threads held that did not come along is lost to a forked process.
 const bool follows_forks = pthread_atfork(nullptr, nullptr, [] {
@@ -241,14 +242,17 @@ void leave_blas()
 
 BlasTurn::BlasTurn()
 {
-    if (++blas_callers <= blas_rooms) return;
+    if (++own_turns > 1 || ++blas_callers <= blas_rooms) return;
     leave_blas();
     const std::lock_guard lock(next_for_blas);
     if (++blas_callers > blas_rooms) add_room_for_blas();
     for (int callers; (callers = blas_callers) > std::max(1, +blas_rooms);) blas_callers.wait(callers);
 }
 
-BlasTurn::~BlasTurn() { leave_blas(); }
+BlasTurn::~BlasTurn()
+{
+    if (--own_turns == 0) leave_blas();
+}
 
 bool has_room_for_blas()
 {

@@ -39,7 +39,8 @@ inline void keep_room_for_blas()
     if (!has_room_for_blas()) throw std::bad_alloc();
 }
 
-/// For the time of one call of BLAS. Where that has memory for few threads and finds no more, others wait here.
+/// To be held while BLAS works. Where it has memory for few threads and finds no more, others wait here. So who holds one waits for nobody; a second
+/// one within the first costs nothing.
 class BlasTurn {
 public:
     BlasTurn();

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <deque>
+#include <optional>
 #include <vector>
 
 #include "base/error.h"
@@ -40,7 +42,6 @@ public:
         const int team = all < worth_a_team ? 1 : team_size(threads);
         schedule_ = cut(a_.parent, work, team == 1 ? 1 : 1.0 / (16 * team), worth_a_team);
         const double cut_in = wall_seconds();
-        spaces_.reserve(team);
         for (int t = 0; t < team; ++t) spaces_.emplace_back(a_);
         times_ = {cut_in - start, wall_seconds() - cut_in, 0};
     }
@@ -53,6 +54,7 @@ public:
         on_team(int(spaces_.size()), [&] {
             const SerialBlas guard;
             Workspace& work = spaces_[begun++];
+            work.turn.emplace();                            // one for many small products
             for (int k; (k = next++) < schedule_.items();) {
                 // First what stands above the subtrees, from the roots down; an ancestor was always taken before.
                 const int above = schedule_.items() - schedule_.subtrees;
@@ -64,6 +66,7 @@ public:
                     item < schedule_.subtrees ? finished_.raise_quietly(*s) : finished_.raise(*s);
                 }
             }
+            work.turn.reset();
         });
         factor_.holds = Factor::Holds::inverse;
         times_.computation = wall_seconds() - start;
@@ -93,6 +96,7 @@ private:
         Buffer<int> place;                      // of the rows of R in the rows of an ancestor
         Buffer<T> lower, upper;                 // Y and V
         Buffer<T> gathered, square, triangle;
+        std::optional<BlasTurn> turn;
     };
 
     /// y loses parts of Z(R,R) times x.
@@ -116,7 +120,7 @@ private:
     const PivotRule rule_;
     Signals finished_;
     Schedule schedule_;
-    std::vector<Workspace> spaces_;
+    std::deque<Workspace> spaces_;
     InversionTimes times_;
 };
 
@@ -150,7 +154,11 @@ void Inversion<F, has_upper>::add_ancestors(int s, const Side& lower, const Side
             while (ancestor[at] != rows[i]) ++at;
             place[i] = at;
         }
-        finished_.wait(k);
+        if (!finished_.raised(k)) {
+            work.turn.reset();                  // who works on it may wait for that
+            finished_.wait(k);
+            work.turn.emplace();
+        }
         const Block<const T> below = factor_.lower_block<T>(a_, k);
         subtract({below, place + first, place + first, first, first, end - first, end - first}, lower,
                  has_upper ? &upper : nullptr, work);
