@@ -91,14 +91,14 @@ TEST(Ways, RememberWhatWasSeenAndWhatFailed)
     EXPECT_EQ(race.solve(1), Way::diagonal);
 }
 
-/// As many calls with the same matrix are expected as there were.
+/// Hardly as many calls with the same matrix are expected as there were.
 TEST(Ways, ManyCallsAreWorthAPreparationToo)
 {
     Ways ways = four_ways();
     Race race(ways, {{Way::diagonal, 900}, {Way::sparse, 60}, {Way::general, 100}}, true);
     EXPECT_EQ(race.solve(1), Way::sparse);
     for (int call = 0; call < 100; ++call) {
-        ways.renew(false, true);
+        ways.renew(false, true, 1);
         race.solve(1);
     }
     EXPECT_EQ(race.prepared.count(Way::direct), 1);
@@ -110,7 +110,7 @@ TEST(Ways, OldPreparationsServeWhileNewOnesTakeLonger)
     for (const auto& [steps, times] : {std::pair{40, 1}, {500, 2}}) {
         Ways ways({{.way = Way::sparse, .renewal = 100, .step = 1, .usual = 20}, {.way = Way::direct, .renewal = 1e6}});
         Race(ways, {{Way::sparse, 20}}, true).solve(1);
-        ways.renew(true, true);
+        ways.renew(true, true, 1);
         EXPECT_TRUE(ways.next(1).is_old);
         Race race(ways, {{Way::sparse, steps}}, true);
         race.solve(1);
@@ -171,7 +171,7 @@ TEST(Ways, BeginWithWhatMostSystemsOfAKindNeed)
     };
     for (const auto& [name, A, first] : cases) {
         SCOPED_TRACE(name);
-        EXPECT_EQ(ways_for<double>(A, may_be_definite<double>(A)).next(1).way, first);
+        EXPECT_EQ(ways_for<double>(A, guess_at<double>(A)).next(1).way, first);
     }
 }
 
@@ -179,7 +179,28 @@ TEST(Ways, LongRowsMakeFactorsDear)
 {
     std::vector<int> offsets(500);
     std::iota(offsets.begin(), offsets.end(), -250);
-    Ways ways = ways_for<double>(band(3000, 100, offsets, false), false);
+    const Sparse<double> wide = band(3000, 100, offsets, false);
+    Ways ways = ways_for<double>(wide, guess_at<double>(wide));
     ASSERT_TRUE(ways.drop(Way::direct));                    // it takes its turn only to be counted
     EXPECT_EQ(ways.next(1).way, Way::diagonal);
+}
+
+/// Only what it has analysed stays of the direct solver, and of that no order of rows that was found for other values.
+TEST(Ways, TheDirectSolverKeepsWhatServesLaterMatrices)
+{
+    const Sparse<double> before = band(300, 1e-6, {-9, 0, 1}, false), now = band(300, 4, {-9, 0, 1}, false);
+    const auto matrix = [](const Sparse<double>& A) { return Matrix{MatrixType::real_general, A, A.value.data()}; };
+    const auto means = std::make_shared<Means>(std::in_place_type<DirectSolver>, matrix(before), true, 1);
+    DirectSolver& solver = means->direct();
+    solver.factorize(matrix(before));
+    EXPECT_FALSE(solver.match_anew(matrix(before)));
+    solver.factorize(matrix(now));
+    EXPECT_TRUE(solver.match_anew(matrix(now)));
+    solver.factorize(matrix(now));
+    EXPECT_FALSE(solver.match_anew(matrix(now)));
+
+    Ways ways({{.way = Way::diagonal}, {.way = Way::direct, .ready = means}});
+    ways.make_room(Way::diagonal);
+    EXPECT_FALSE(solver.has_factor());
+    EXPECT_TRUE(ways.find(Way::direct)->begun);
 }

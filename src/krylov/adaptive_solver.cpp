@@ -10,6 +10,7 @@
 #include "base/heap.h"
 #include "base/log.h"
 #include "base/threads.h"
+#include "krylov/foresee.h"
 #include "krylov/progress.h"
 #include "krylov/within_reach.h"
 #include "sparse/values.h"
@@ -139,15 +140,16 @@ public:
         const bool is_other = known.n != call.n || known.is_complex != call.is_complex, has_other_rules = known.n != 0 && known.chooses != call.may_choose;
         if (call.phase == 33 && has_other_rules) call_.phase = 23;              // what was prepared by other rules goes
         const std::uint64_t values = fingerprint(matrix_of(call)) ^ digest(call.ja, matrix_of(call).rows.entries() * sizeof(int));        // and their places
-        refuse_if(call.phase == 33 && known.n != 0 && (is_other || (call.is_shared && values != known.values)), "The preconditioner was made for another matrix.");
-        if (call.phase / 10 == 1 || is_other || has_other_rules) {
-            known = AdaptiveSolver::Known();                    // also if there is no memory for what follows
+        const bool is_new = values != known.values;
+        refuse_if(call.phase == 33 && known.n != 0 && (is_other || (call.is_shared && is_new)), "The preconditioner was made for another matrix.");
+        if (call.phase / 10 == 1 || is_other || has_other_rules) known = AdaptiveSolver::Known();       // also if there is no memory for what follows
+        const Guess guess = !call.may_choose ? Guess() : is_new || known.n == 0 ? guess_at(A_.entries()) : known.guess;
+        if (known.n == 0 || guess.is_definite != known.guess.is_definite || (guess.gaps == 0) != (known.guess.gaps == 0)) {
             Sparse<T> own;
-            const Entries<T> A = entries_of(call, own);
-            const bool is_definite = call.may_choose && may_be_definite(A), counts = call.expected_negative > 0;      // who has a number wants to hear one
-            known = {.ways = call.may_choose ? ways_for(A, is_definite, counts) : Ways(wanted_ways(rules, call)), .order = {}, .n = call.n, .values = 0,
-                     .is_complex = call.is_complex, .chooses = call.may_choose, .is_definite = is_definite};
-        } else ways_.renew(values != known.values || call.phase != 33, call.phase == 33);
+            const bool counts = call.expected_negative > 0;             // who has a number wants to hear one
+            ways_ = call.may_choose ? ways_for(entries_of(call, own), guess, counts) : Ways(wanted_ways(rules, call));
+        } else ways_.renew(is_new, call.phase == 33, guess.difficulty);
+        known.n = call.n, known.is_complex = call.is_complex, known.chooses = call.may_choose, known.guess = guess;
         known.values = values;
     }
 
@@ -165,7 +167,7 @@ public:
 private:
     std::span<const T> right_side(int k) const { return {reinterpret_cast<const T*>(call_.b) + std::size_t(call_.n) * k, std::size_t(call_.n)}; }
     std::span<T> solution(int k) const { return {reinterpret_cast<T*>(call_.x) + std::size_t(call_.n) * k, std::size_t(call_.n)}; }
-    SolverRules rules_for(Way way) const { return vx::rules_for(way, rules_, call_, known_.is_definite); }
+    SolverRules rules_for(Way way) const { return vx::rules_for(way, rules_, call_, known_.guess.is_definite); }
 
     /// Null for ways that take the matrix as it is.
     MovedSystem<T>* moved(Way way)
@@ -244,7 +246,7 @@ private:
     {
         if (call_.phase == 33 && !call_.may_change && !way.begun) return std::make_shared<Means>();     // callers of the companion library wanted none
         Sparse<T> own;
-        if (way.way == Way::sparse && known_.is_definite) known_.order.find(entries_of(call_, own).rows);
+        if (way.way == Way::sparse && known_.guess.is_definite) known_.order.find(entries_of(call_, own).rows);
         MovedSystem<T>* const other = moved(way.way);
         const IterativeSolver* const earlier = way.begun ? &way.begun->iterations() : nullptr;
         const auto result = std::make_shared<Means>(std::in_place_type<IterativeSolver>, rules_for(way.way), other ? other->call() : call_, earlier);
@@ -308,7 +310,7 @@ private:
             } else if (!has_solved) {
                 if (way.way == Way::general && !way.ready->iterations().has_alternative()) ways_.drop(Way::patient);
                 if (may_renew) {
-                    way.expire();
+                    ways_.expire(way);
                     continue;
                 }
                 const bool is_far_off = !optimiser() && !(column.residual <= std::max(1e-5, 10 * rules_.tol));      // he knows better what he needs
@@ -353,8 +355,11 @@ private:
             return found[k].residual <= rules_.tol && found[k].backward <= precise;
         };
         int unsolved = first;
-        if (solve(right_side(first).data(), solution(first).data(), call_.columns - first))
-            while (unsolved < call_.columns && look(unsolved)) ++unsolved;
+        do
+            if (solve(right_side(unsolved).data(), solution(unsolved).data(), call_.columns - unsolved))
+                while (unsolved < call_.columns && look(unsolved)) ++unsolved;
+        while (unsolved < call_.columns && !(found[unsolved].residual <= rules_.tol) && direct.match_anew(matrix_of(call_)) &&
+               (factorize(direct), true));              // else each solve would take remedies
         const bool has_helped = unsolved < call_.columns && solve_with_remedies(unsolved, call_.columns - unsolved);
         for (int k = unsolved; k < call_.columns; ++k) {
             const bool is_refused = !has_helped && !solve_with_remedies(k, 1);

@@ -22,7 +22,7 @@ struct Means : std::variant<IterativeSolver, DirectSolver> {
 /// and values. Calls from several threads wait for each other.
 class AdaptiveSolver {
 public:
-    /// What calls leave for later ones. Nothing in it depends on values but what the ways have ready.
+    /// What calls leave for later ones. What depends on values is no more than a guess for others.
     struct Known {
         Ways ways;
         NearOrder order;                // for the incomplete factor of a definite matrix
@@ -30,7 +30,7 @@ public:
         std::uint64_t values = 0;       // of the same, and where they stand: see sparse/fingerprint.h
         bool is_complex = false;
         bool chooses = false;           // the caller's rules don't count
-        bool is_definite = false;       // see may_be_definite()
+        Guess guess;                    // at these values
     };
 
     /// Throws Failure for what can't be worked with, and when no way leads to a preconditioner.

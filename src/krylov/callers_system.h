@@ -75,6 +75,8 @@ template <class T> struct CallersSystem : Operator<T> {
         return false;
     }
 
+    /// With the caller's numbers.
+    Entries<T> entries() const { return {matrix_.rows, matrix_.rows.n, is_symmetric(matrix_.type), reinterpret_cast<const T*>(matrix_.values)}; }
     Entries<T> entries_from_zero(Sparse<T>& own) const { return numbered<T>(matrix_, is_symmetric(matrix_.type), own); }
 
     static constexpr double off = 1e-4;         // larger errors of an equation, in relation to its terms, are more than little accuracy
@@ -103,8 +105,6 @@ private:
         if (is_huge(comparison_)) find_exact_residual<T>(entries(), x, b, comparison_.r);
         return comparison_;
     }
-
-    Entries<T> entries() const { return {matrix_.rows, matrix_.rows.n, is_symmetric(matrix_.type), reinterpret_cast<const T*>(matrix_.values)}; }
 
     static typename Operator<T>::Product product_of(Product& product)
     {

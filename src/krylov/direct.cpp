@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "base/error.h"
 #include "base/threads.h"
 #include "base/vector.h"
 #include "factor/summary.h"
@@ -20,16 +21,26 @@ bool has_positive_diagonal(const Matrix& matrix)
 {
     if (!is_symmetric(matrix.type) || is_complex(matrix.type)) return false;
     const Rows& rows = matrix.rows;                     // of callers, too, who count from 1
-    int positive = 0;
-    for (int i = 0; i < rows.n; ++i)
-        for (int k = rows.first(i); k < rows.end(i); ++k) positive += rows.column(k) == i && matrix.values[k] > 0;
-    return positive == rows.n;
+    for (int i = 0; i < rows.n; ++i) {
+        const int* const end = rows.index + rows.end(i);
+        const int* const own = std::find(rows.index + rows.first(i), end, i + rows.base);       // mostly the first one
+        if (own == end || !(matrix.values[own - rows.index] > 0)) return false;
+    }
+    return true;
+}
+
+bool is_diagonal(const Matrix& matrix)
+{
+    for (int i = 0; i < matrix.rows.n; ++i)
+        for (int k = matrix.rows.first(i); k < matrix.rows.end(i); ++k)
+            if (matrix.rows.column(k) != i && magnitude(matrix, k) != 0) return false;
+    return true;
 }
 
 FactorOptions options_for(const Matrix& matrix)
 {
     if (!is_symmetric(matrix.type)) return {.perturbation = 12};
-    if (largest_off_diagonal(matrix) == 0) return {.perturbation = 0};      // pivots are entries then, in any unit
+    if (is_diagonal(matrix)) return {.perturbation = 0};                    // pivots are entries then, in any unit
     return {.perturbation = has_positive_diagonal(matrix) ? 13 : 8, .pairs = true};
 }
 
@@ -73,9 +84,25 @@ DirectSolver::DirectSolver(const Matrix& matrix, bool matches, int threads) : th
     analysis_ = analyse(matrix, plan, given.data());
 }
 
+/// The quick way, where a matrix seems to be positive definite as the last one was.
+bool DirectSolver::factorize_definite(const Matrix& matrix)
+{
+    if (!seems_definite_ || !has_positive_diagonal(matrix)) return false;
+    const Matrix definite{MatrixType::real_positive, matrix.rows, matrix.values};
+    try {
+        make_factor({.analysis = *analysis_, .matrix = definite, .options = {}, .scaling = nullptr, .threads = threads_}, {}, *factor_);
+    } catch (const Failure& failure) {
+        if (failure.kind != ErrorClass::numerical) throw;
+        return seems_definite_ = false;
+    }
+    factor_->summary.positive = matrix.rows.n;
+    return true;
+}
+
 void DirectSolver::factorize(const Matrix& matrix)
 {
     if (!factor_) factor_ = std::make_shared<Factor>();
+    if (factorize_definite(matrix)) return;
     const auto make = [&] {
         const auto scaling = adapt(analysis_->scaling, matrix, analysis_->plan);
         const Job job{.analysis = *analysis_, .matrix = matrix, .options = options_for(matrix), .scaling = scaling, .threads = threads_};
@@ -86,6 +113,15 @@ void DirectSolver::factorize(const Matrix& matrix)
         factor_ = std::make_shared<Factor>();
     }
     mend_inertia(matrix, *analysis_, *factor_, threads_);
+    seems_definite_ = factor_->summary.negative == 0 && factor_->summary.perturbed == 0;
+}
+
+bool DirectSolver::match_anew(const Matrix& matrix)
+{
+    if (!is_general(matrix.type) || !factor_ || analysis_->matched_values == factor_->matrix) return false;
+    analysis_ = analyse_anew(matrix, *analysis_);
+    factor_ = nullptr;
+    return true;
 }
 
 bool DirectSolver::solve(const double* b, double* x, int columns, bool transposed) const
@@ -94,8 +130,12 @@ bool DirectSolver::solve(const double* b, double* x, int columns, bool transpose
     return is_finite(std::int64_t(analysis_->n) * columns * parts(factor_->type), x);
 }
 
-bool DirectSolver::solve_refined(const Matrix& matrix, const double* b, double* x, int columns) const
+bool DirectSolver::solve_refined(const Matrix& matrix, const double* b, double* x, int columns)
 {
+    if (is_positive(factor_->type)) {                   // which has no remedies
+        seems_definite_ = false;
+        factorize(matrix);
+    }
     return !vx::solve_refined(matrix, *analysis_, *factor_, {.threads = threads_}, {}, columns, b, x).failed;
 }
 
