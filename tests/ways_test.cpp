@@ -193,11 +193,11 @@ TEST(Ways, TheDirectSolverKeepsWhatServesLaterMatrices)
     const auto means = std::make_shared<Means>(std::in_place_type<DirectSolver>, matrix(before), true, 1);
     DirectSolver& solver = means->direct();
     solver.factorize(matrix(before));
-    EXPECT_FALSE(solver.match_anew(matrix(before)));
+    EXPECT_FALSE(solver.reconsider(matrix(before), true));
     solver.factorize(matrix(now));
-    EXPECT_TRUE(solver.match_anew(matrix(now)));
+    EXPECT_TRUE(solver.reconsider(matrix(now), true));
     solver.factorize(matrix(now));
-    EXPECT_FALSE(solver.match_anew(matrix(now)));
+    EXPECT_FALSE(solver.reconsider(matrix(now), true));
 
     Ways ways({{.way = Way::diagonal}, {.way = Way::direct, .ready = means}});
     ways.make_room(Way::diagonal);

@@ -358,7 +358,7 @@ private:
         do
             if (solve(right_side(unsolved).data(), solution(unsolved).data(), call_.columns - unsolved))
                 while (unsolved < call_.columns && look(unsolved)) ++unsolved;
-        while (unsolved < call_.columns && !(found[unsolved].residual <= rules_.tol) && direct.match_anew(matrix_of(call_)) &&
+        while (unsolved < call_.columns && direct.reconsider(matrix_of(call_), !(found[unsolved].residual <= rules_.tol)) &&
                (factorize(direct), true));              // else each solve would take remedies
         const bool has_helped = unsolved < call_.columns && solve_with_remedies(unsolved, call_.columns - unsolved);
         for (int k = unsolved; k < call_.columns; ++k) {

@@ -116,10 +116,12 @@ void DirectSolver::factorize(const Matrix& matrix)
     seems_definite_ = factor_->summary.negative == 0 && factor_->summary.perturbed == 0;
 }
 
-bool DirectSolver::match_anew(const Matrix& matrix)
+bool DirectSolver::reconsider(const Matrix& matrix, bool is_far_off)
 {
-    if (!is_general(matrix.type) || !factor_ || analysis_->matched_values == factor_->matrix) return false;
-    analysis_ = analyse_anew(matrix, *analysis_);
+    if (!factor_) return false;
+    if (is_positive(factor_->type)) seems_definite_ = false;
+    else if (is_far_off && is_general(matrix.type) && analysis_->matched_values != factor_->matrix) analysis_ = analyse_anew(matrix, *analysis_);
+    else return false;
     factor_ = nullptr;
     return true;
 }
@@ -130,12 +132,8 @@ bool DirectSolver::solve(const double* b, double* x, int columns, bool transpose
     return is_finite(std::int64_t(analysis_->n) * columns * parts(factor_->type), x);
 }
 
-bool DirectSolver::solve_refined(const Matrix& matrix, const double* b, double* x, int columns)
+bool DirectSolver::solve_refined(const Matrix& matrix, const double* b, double* x, int columns) const
 {
-    if (is_positive(factor_->type)) {                   // which has no remedies
-        seems_definite_ = false;
-        factorize(matrix);
-    }
     return !vx::solve_refined(matrix, *analysis_, *factor_, {.threads = threads_}, {}, columns, b, x).failed;
 }
 
