@@ -148,7 +148,7 @@ public:
             Sparse<T> own;
             const bool counts = call.expected_negative > 0;             // who has a number wants to hear one
             ways_ = call.may_choose ? ways_for(entries_of(call, own), guess, counts) : Ways(wanted_ways(rules, call));
-        } else ways_.renew(is_new, call.phase == 33, guess.difficulty);
+        } else ways_.renew(is_new, call.phase == 33 || (call.may_choose && !is_new && !ways_.have_stopgap()), guess.difficulty);
         known.n = call.n, known.is_complex = call.is_complex, known.chooses = call.may_choose, known.guess = guess;
         known.values = values;
     }
@@ -192,7 +192,7 @@ private:
         try {
             if (direct.count > 0) {
                 Sparse<T> own;
-                const double room = foresee(direct, entries_of(call_, own), worth, call_.threads);
+                const double room = foresee(direct, entries_of(call_, own), worth);
                 if (room > available_memory()) ways_.drop(direct.way, room);
                 return false;
             }
@@ -220,6 +220,7 @@ private:
     /// False: something else is to be tried.
     bool prepare(Prospect& way)
     {
+        if (call_.phase != 33) told_ = &way;            // also what an earlier call made for the same values
         if (way.ready) return true;
         if (!takes_no_room(way.way)) make_room(way.way);
         try {

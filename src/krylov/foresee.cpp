@@ -35,12 +35,12 @@ template <class T> Pattern neighbours(const Entries<T>& A)
 
 double factorization(double entries, double operations) { return 12 * entries + operations / 36; }
 
-template <class T> double foresee(Prospect& direct, const Entries<T>& A, double worth, int threads)
+template <class T> double foresee(Prospect& direct, const Entries<T>& A, double worth)
 {
     constexpr double better = 4;                        // the orders of the direct solver leave so many times less to do than a quick one
     constexpr double large = 3e4;                       // operations a row from which on it takes its time for them
     const double n = A.rows.n, each = (A.triangle ? 1 : 2) * (is_complex_value<T> ? 4 : 1), most = std::max(worth, direct.count);
-    const double limit = better * most / factorization(0, each), operations = foresee_operations(neighbours(A), limit, limit, threads) / better;
+    const double limit = better * most / factorization(0, each), operations = foresee_operations(neighbours(A), limit) / better;
     if (!std::isfinite(operations)) {
         direct.preparation = 2 * most;                  // nobody counts again before that is worth it
         return 0;
@@ -53,7 +53,7 @@ template <class T> double foresee(Prospect& direct, const Entries<T>& A, double 
     return entries * sizeof(T);
 }
 
-template double foresee(Prospect&, const Entries<double>&, double, int);
-template double foresee(Prospect&, const Entries<Complex>&, double, int);
+template double foresee(Prospect&, const Entries<double>&, double);
+template double foresee(Prospect&, const Entries<Complex>&, double);
 
 } // namespace vx

@@ -115,13 +115,12 @@ std::int64_t foresee_entries(const Pattern& graph, int threads)
     return entries_of(evaluate(graph, expanded(order(quotient(graph, pairs), {}, {.method = Plan::Method::amd}), pairs).perm, threads));
 }
 
-double foresee_operations(const Pattern& graph, double enough, double most, int threads)
+double foresee_operations(const Pattern& graph, double most)
 {
     constexpr double each = 8;                          // a vertex stands for two
     const Groups pairs = pairs_of(any_partners(graph));
-    const Ordering found = order(quotient(graph, pairs), {}, {.method = Plan::Method::amd, .most_operations = most / each});
-    if (found.operations > most / each) return std::numeric_limits<double>::infinity();
-    return each * found.operations <= enough ? each * found.operations : evaluate(graph, expanded(found, pairs).perm, threads).operations();
+    const double found = order(quotient(graph, pairs), {}, {.method = Plan::Method::amd, .most_operations = most / each}).operations;
+    return found > most / each ? std::numeric_limits<double>::infinity() : each * found;
 }
 
 template <class T> bool fills_diagonal(const Entries<T>& A)

@@ -23,9 +23,8 @@ template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, bo
 
 // Of an exact factor of a symmetric matrix, in an order that avoids most fill and is found quickly.
 std::int64_t foresee_entries(const Pattern& graph, int threads);
-/// Nearly, as long as there seem to be no more than `enough`; else its columns are counted. Infinite where there are more than `most`, which is found out
-/// in less time.
-double foresee_operations(const Pattern& graph, double enough, double most, int threads);
+/// Nearly. Infinite where there are more than `most`, which is found out in less time.
+double foresee_operations(const Pattern& graph, double most);
 
 /// Whether hardly any row of A, an upper triangle, needs a partner: most without a diagonal entry have a neighbour that makes up for it. That has an
 /// entry of its own and a lower degree, so that it is eliminated before.

@@ -41,7 +41,7 @@ struct Prospect {
     double expected = 0;            // that lead to it, as the method sees it
     double taken = 0;               // that led to an earlier one with the same values, or were expected when the way was left; 0: nobody knows
     double count = 0;               // what it takes to find out about the preparation, which is `preparation` at least; 0: it is known
-    double later = 1;               // what is left of that once there are other matrices, which the same analysis serves
+    double later = 0.3;             // what is left of that once there are other matrices, which the same analysis serves
     std::shared_ptr<Means> ready = nullptr;     // what it solves with; null: that is still to be prepared
     std::shared_ptr<Means> begun = nullptr;     // what a preparation begins with: only analysed, or made for other values
     bool is_old = false;            // what is ready was prepared for other values
@@ -83,6 +83,8 @@ public:
     bool drop(Way way, double room = HUGE_VAL) { return fail([=](const Prospect& p) { return p.way == way; }, room); }
     /// All others have failed. False: so has this one, and they stay.
     bool leave_to(Way way) { return fail([=](const Prospect& p) { return p.way != way; }, HUGE_VAL); }
+    /// Whether something is prepared that was made for other values, or since there was no memory for better ones.
+    bool have_stopgap() const { return std::ranges::any_of(prospects_, [](const Prospect& p) { return p.is_old || (p.has_failed && std::isfinite(p.room)); }); }
     /// What is prepared goes, but for the diagonal, which takes no room, and this one.
     void make_room(Way kept);
     /// Another solution is sought. This way has led to the last one.
