@@ -1096,3 +1096,27 @@ TEST(IterativeMode, FactorizationsAreOfTheirOwnMatrix)
     ASSERT_EQ(s.call(23, p, b, x), 0);
     EXPECT_NE(s.dparm(33), determinant) << "a new one was asked for";
 }
+
+/// Constraints need other partners than those that their order was made for.
+TEST(IterativeMode, FactorsDontFillInAnOldOrder)
+{
+    constexpr int side = 150, n = side * side;
+    const std::vector<double> random = random_vector(n + n / 3);
+    std::vector<Entry> entries;
+    for (int i = 0; i < n; ++i) {
+        entries.push_back({i, i, 4.01});
+        if (i % side + 1 < side) entries.push_back({i, i + 1, -1});
+        if (i + side < n) entries.push_back({i, i + side, -1});
+        if (i % 3 == 0 && i + 1 < n) entries.insert(entries.end(), {{i, n + i / 3, 1}, {i + 1, n + i / 3, -0.5}, {(i + 50 + int(std::abs(random[i]) * (n - 100))) % n, n + i / 3, 0.3}});
+    }
+    Problem p = from_entries(-2, n + n / 3, entries), before = p;
+    for (int i = 0; i < n; ++i)
+        if (random[i] > 0) before.a[p.ia[i] - 1] *= 1e6;
+    std::vector<double> b = random, x;
+    Solver kept(-2, 1, true), fresh(-2, 1, true);
+    ASSERT_EQ(kept.call(12, before), 0);
+    ASSERT_EQ(kept.call(23, p, b, x), 0);
+    x.clear();
+    ASSERT_EQ(fresh.call(13, p, b, x), 0);
+    EXPECT_LE(kept.iparm(18), 2 * fresh.iparm(18));
+}

@@ -139,6 +139,7 @@ template <class T> void MultilevelLdl::build(const Rules& by, const Entries<T>& 
     if (by.before) {
         auto& part = by.before->part<T>();
         first = part.first;
+        first.is_old = true;
         if (!by.patient) exact = part.factor ? part.factor->release_exact() : std::move(part.exact);
     }
     const bool levels = rules.levels > 0 && n > rules.smallest, known = int(first.order.size()) == n;

@@ -16,6 +16,7 @@ struct LevelRows {
     std::vector<int> order;             // row by position
     std::vector<double> scale;          // by row; empty: none
     std::int64_t filled = 0;            // entries of an exact factor in this order; 0: not known
+    bool is_old = false;                // found for other values
 };
 
 /// In which order a level eliminates the rows of A, which is an upper triangle. near: on grids in space neighbours stay together.

@@ -48,7 +48,7 @@ LdlRules complete(LdlRules rules)
 } // namespace
 
 template <class T>
-Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, const LevelRows& first)
+Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, LevelRows& first)
     : threads_(rules.threads), gives_up_(rules.gives_up)
 {
     const T* const target_of_all = reinterpret_cast<const T*>(rules.pivots.target);
@@ -66,6 +66,11 @@ Multilevel<T>::Multilevel(const Entries<T>& A, const MultilevelRules& rules, con
             return;
         }
         rest = add_level(left, rows, sparse ? complete(rules.pivots) : rules.pivots, target);
+        if (known && first.is_old && 4 * levels_.back().late > A.rows.n) {      // other rows need partners now
+            first = find_order(A, rules.order, rules.near, rules.threads);
+            *this = Multilevel(A, rules, first);
+            return;
+        }
         left = rest;
         if (gives_up_ && left.rows.entries() > A.rows.entries()) throw factor_too_large();
         if (sparse) {

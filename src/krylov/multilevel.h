@@ -35,8 +35,8 @@ public:
         std::vector<T> coarse;
     };
 
-    /// A: the upper triangle. first: the rows of the first level, as found before; empty: not known.
-    Multilevel(const Entries<T>& A, const MultilevelRules& rules, const LevelRows& first = {});
+    /// A: the upper triangle. first: the rows of the first level, as found before; empty: not known. Old ones that leave too much are found anew.
+    Multilevel(const Entries<T>& A, const MultilevelRules& rules, LevelRows& first);
     /// The exact factor of the whole matrix alone.
     explicit Multilevel(std::unique_ptr<ExactFactor<T>> exact) : completed(true), threads_(1), gives_up_(false) { take(std::move(exact)); }
 
