@@ -1107,7 +1107,8 @@ TEST(IterativeMode, FactorsDontFillInAnOldOrder)
         entries.push_back({i, i, 4.01});
         if (i % side + 1 < side) entries.push_back({i, i + 1, -1});
         if (i + side < n) entries.push_back({i, i + side, -1});
-        if (i % 3 == 0 && i + 1 < n) entries.insert(entries.end(), {{i, n + i / 3, 1}, {i + 1, n + i / 3, -0.5}, {(i + 50 + int(std::abs(random[i]) * (n - 100))) % n, n + i / 3, 0.3}});
+        const int far = (i + 50 + int(std::abs(random[i]) * (n - 100))) % n, constraint = n + i / 3;
+        if (i % 3 == 0 && i + 1 < n) entries.insert(entries.end(), {{i, constraint, 1}, {i + 1, constraint, -0.5}, {far, constraint, 0.3}});
     }
     Problem p = from_entries(-2, n + n / 3, entries), before = p;
     for (int i = 0; i < n; ++i)

@@ -29,18 +29,10 @@ bool has_positive_diagonal(const Matrix& matrix)
     return true;
 }
 
-bool is_diagonal(const Matrix& matrix)
-{
-    for (int i = 0; i < matrix.rows.n; ++i)
-        for (int k = matrix.rows.first(i); k < matrix.rows.end(i); ++k)
-            if (matrix.rows.column(k) != i && magnitude(matrix, k) != 0) return false;
-    return true;
-}
-
 FactorOptions options_for(const Matrix& matrix)
 {
     if (!is_symmetric(matrix.type)) return {.perturbation = 12};
-    if (is_diagonal(matrix)) return {.perturbation = 0};                    // pivots are entries then, in any unit
+    if (largest_off_diagonal(matrix) == 0) return {.perturbation = 0};      // pivots are entries then, in any unit
     return {.perturbation = has_positive_diagonal(matrix) ? 13 : 8, .pairs = true};
 }
 
@@ -120,7 +112,7 @@ bool DirectSolver::reconsider(const Matrix& matrix, bool is_far_off)
 {
     if (!factor_) return false;
     if (is_positive(factor_->type)) seems_definite_ = false;
-    else if (is_far_off && is_general(matrix.type) && analysis_->matched_values != factor_->matrix) analysis_ = analyse_anew(matrix, *analysis_);
+    else if (is_far_off && has_old_matching(*analysis_, *factor_)) analysis_ = analyse_anew(matrix, *analysis_);
     else return false;
     factor_ = nullptr;
     return true;

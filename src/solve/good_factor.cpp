@@ -13,12 +13,6 @@ namespace vx {
 
 namespace {
 
-/// Whether the rows were matched for other values than those that were factorized.
-bool has_old_matching(const Analysis& analysis, const Factor& factor)
-{
-    return is_general(analysis.plan.type) && analysis.plan.matching != Plan::Matching::none && analysis.matched_values != factor.matrix;
-}
-
 /// Returns the failure when values go out of range, else null.
 std::exception_ptr attempt(const Job& job, Factor& factor)
 {
@@ -77,6 +71,11 @@ bool make_factor(Job job, const FactorUse& use, Factor& factor)
     const bool may_be_outdated = !use.is_refined && analysis.plan.schur == 0 && has_old_matching(analysis, factor);
     factor.summary.doubtful = may_be_outdated && has_grown() && !is_stable(job.matrix, analysis, factor);
     return !factor.summary.doubtful || !may_analyse;
+}
+
+bool has_old_matching(const Analysis& analysis, const Factor& factor)
+{
+    return is_general(analysis.plan.type) && analysis.plan.matching != Plan::Matching::none && analysis.matched_values != factor.matrix;
 }
 
 std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before)

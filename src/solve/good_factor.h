@@ -14,6 +14,9 @@ struct FactorUse {
 /// better factor: see analyse_anew(). The factor is doubtful when it would have needed one.
 bool make_factor(Job job, const FactorUse& use, Factor& factor);
 
+/// Whether the rows of a general matrix were matched for other values than those that were factorized.
+bool has_old_matching(const Analysis& analysis, const Factor& factor);
+
 /// Lets rows move that stayed for the sake of the pattern, or because earlier values were others, and let the factor grow. Structurally symmetric matrices
 /// become general ones.
 std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before);
