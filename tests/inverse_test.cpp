@@ -646,6 +646,47 @@ TEST_F(Inverse, OfSmoothFieldIsQuick)
     }
 }
 
+/// Heights of a field that are known roughly, and some bends nearly exactly: rounding errors of the normal equations leave few digits of the variances.
+TEST_F(Inverse, OfNormalEquationsHasTheDigitsThatTheirConditionLeaves)
+{
+    constexpr int side = 70, n = side * side, reach = 2 * side;
+    std::mt19937 random(1);
+    std::vector<std::array<long double, reach + 1>> a(n), exact(n);     // (i, i + k)
+    for (int i = 0; i < n; ++i) {
+        a[i][0] += 1;
+        const double weight = random() % 3 ? 1024 : 0x1p43;
+        const int near[] = {i, i % side ? i - 1 : -1, i % side < side - 1 ? i + 1 : -1, i - side, i + side};
+        for (const int j : near)
+            for (const int k : near)
+                if (j >= 0 && k >= j && k < n) a[j][k - j] += weight * (j == i ? -1 : 0.25) * (k == i ? -1 : 0.25);
+    }
+    std::vector<Entry> entries;
+    for (int i = 0; i < n; ++i)
+        for (int k = 0; k <= reach; ++k)
+            if (a[i][k] != 0) entries.push_back({i, i + k, double(a[i][k])});
+    Problem p = from_entries(-2, n, entries);
+
+    for (int i = 0; i < n; ++i)
+        for (int k = 1; k <= reach; ++k) {
+            const long double part = a[i][k] / a[i][0];
+            for (int j = k; part != 0 && j <= reach; ++j) a[i + k][j - k] -= part * a[i][j];
+        }
+    for (int i = n; i-- > 0;)
+        for (int k = std::min(reach, n - 1 - i); k >= 0; --k) {
+            long double sum = k == 0;
+            for (int j = 1; j <= reach && i + j < n; ++j) sum -= a[i][j] * exact[i + std::min(j, k)][std::abs(j - k)];
+            exact[i][k] = sum / a[i][0];
+        }
+
+    Solver solver(-2);
+    ASSERT_EQ(solver.call(12, p), 0);
+    invert_quickly(solver, p);
+    EXPECT_EQ(solver.iparm(14), 1);
+    double error = 0;
+    for (int i = 0; i < n; ++i) error = std::max(error, std::abs(p.a[p.ia[i] - 1] / double(exact[i][0]) - 1));
+    EXPECT_LT(error, 1e-3);
+}
+
 /// The inverse has zeros, and solves that it is compared with find other rounding errors there.
 TEST_F(Inverse, MayHaveZeros)
 {

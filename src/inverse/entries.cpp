@@ -239,6 +239,9 @@ private:
     LargeVector<double> values_;
 };
 
+/// No solve has more digits than an inversion then: rounding errors of the matrix itself have taken them.
+bool is_definite(const Factor& factor) { return factor.type == MatrixType::real_symmetric && std::min(factor.summary.positive, factor.summary.negative) == 0; }
+
 /// Looks for the entries of the inverse in some places, those of places_of() among them.
 struct Search {
     const Matrix& matrix;
@@ -288,7 +291,7 @@ struct Search {
         if (const OrthogonalFactor* const orthogonal = other->orthogonal.get()) {
             if (orthogonal->missing() > 0) throw Failure(ErrorClass::numerical, 0, "the matrix is singular");
             double error = Losses({matrix, analysis, other->factor, {.threads = threads}, orthogonal}).change;
-            Values values = find_places(*orthogonal, matrix, places, threads, least_error > enough, error);
+            Values values = find_places(*orthogonal, matrix, places, threads, least_error > enough && !is_definite(own), error);
             return {std::move(values), error};
         }
         auto factor = std::make_shared<Factor>(std::move(other->factor));
@@ -336,10 +339,10 @@ struct Search {
     Found from_others(const Factor& own, Found best)
     {
         constexpr double a_second = 1e8;                // the last factor may take a hundred times the operations
-        const bool is_slow = analysis.operations > a_second;
+        const double will_do = analysis.operations <= a_second ? 0 : is_definite(own) ? 0.1 : enough;
         bool lacks_memory = false;
         for (const Pivots pivots : all_pivots) {
-            if (best.is_right() || (pivots == Pivots::reflections && is_slow && best.error <= enough)) break;
+            if (best.is_right() || (pivots == Pivots::reflections && best.error <= will_do)) break;
             Found found = from_other(own, pivots, best.error, lacks_memory);
             if (found.error < best.error) best = std::move(found);
         }

@@ -176,7 +176,7 @@ Values solve_for_places(const Analysis& a, const Factor& factor, const Places& p
 Values find_places(const OrthogonalFactor& factor, const Matrix& matrix, const Places& places, int threads, bool are_needed, double& error)
 {
     constexpr double much = 1e4;                        // whose square leaves eight digits: with 1e8, one nearly singular matrix in 500 lost all but four
-    constexpr double a_moment = 1e8, some_seconds = 3e9;            // products
+    constexpr double a_moment = 1e8, some_seconds = 3e9, a_minute = 2e11;         // products
     const General general(matrix);
     if (const std::vector<int> all = sort_by_column(places, identity(places.size())); work_of_solves(factor, places, all) <= a_moment) {
         Values values(places.size() * parts(matrix.type));
@@ -192,6 +192,7 @@ Values find_places(const OrthogonalFactor& factor, const Matrix& matrix, const P
     };
     std::vector<int> numbers = larger_than(largest_error);
     if (work_of_solves(factor, places, numbers) > some_seconds) numbers = are_needed ? larger_than(enough) : std::vector<int>();
+    if (parts(matrix.type) * parts(matrix.type) * work_of_solves(factor, places, numbers) > a_minute) numbers.clear();
     solve_for_places(factor, general, places, numbers, threads, values);
     for (const int k : numbers) errors[k] = 0;
     for (const double e : errors) error = std::max(error, e);
@@ -249,7 +250,9 @@ std::vector<double> likely_errors(const Matrix& matrix, const Places& places, co
         const auto [i, j] = places[k];
         const std::size_t real = k * parts, imaginary = real + parts - 1;
         const double left = modulus(one[real] - other[real], one[imaginary] - other[imaginary]);
-        if (std::isfinite(left)) result[k] = left == 0 ? 0 : margin * left / (symmetric ? std::min(largest[i], largest[j]) : largest[j]);
+        const double size = symmetric ? std::min(largest[i], largest[j]) : largest[j];
+        if (left == 0) result[k] = 0;
+        else if (left < size) result[k] = margin * left / size;         // else they have no digit in common
     }
     return result;
 }

@@ -46,7 +46,8 @@ constexpr double largest_error = 1e-7;
 constexpr double enough = 1e-4;
 
 /// The same without pivots. Takes solves for all columns of small matrices, else for those that may have lost digits or have places where the transposed
-/// matrix has no entry. Where that takes long, it makes sure of four digits alone, if they are needed. error: gets how large errors may be then, if that is more.
+/// matrix has no entry. Where that takes long, it makes sure of four digits alone, if they are needed and take no more than a minute. error: gets how large
+/// errors may be then, if that is more.
 Values find_places(const OrthogonalFactor& factor, const Matrix& matrix, const Places& places, int threads, bool are_needed, double& error);
 
 /// Where a matrix has entries. Those of a general one are followed by the same places in its transpose, where the inverse has its large ones.
