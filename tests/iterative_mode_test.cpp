@@ -119,7 +119,7 @@ TEST(IterativeMode, DeterminantsAreThoseOfTheFactor)
     }
 }
 
-/// The diagonal alone solves these.
+/// The diagonal alone solves these. A factor comes once somebody wants to hear how many eigenvalues are negative.
 TEST(IterativeMode, TellsNothingAboutTheMatrixWithoutAFactor)
 {
     constexpr int n = 20000;
@@ -143,6 +143,9 @@ TEST(IterativeMode, TellsNothingAboutTheMatrixWithoutAFactor)
         EXPECT_EQ(s.iparm(22), type == 2 ? n : 0);
         EXPECT_EQ(s.iparm(23), 0);
         EXPECT_TRUE(std::isnan(s.dparm(33)));
+        s.iparm(48) = 1;
+        ASSERT_EQ(s.call(22, p), 0);
+        EXPECT_EQ(s.iparm(22), n);
     }
 }
 

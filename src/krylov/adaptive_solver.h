@@ -30,6 +30,7 @@ public:
         std::uint64_t values = 0;       // of the same, and where they stand: see sparse/fingerprint.h
         bool is_complex = false;
         bool chooses = false;           // the caller's rules don't count
+        bool counts = false;            // he has asked how many eigenvalues are negative
         Guess guess;                    // at these values
     };
 
