@@ -662,9 +662,10 @@ TEST_F(Inverse, OfNormalEquationsHasTheDigitsThatTheirConditionLeaves)
     }
     std::vector<Entry> entries;
     for (int i = 0; i < n; ++i)
-        for (int k = 0; k <= reach; ++k)
+        for (int k = 0; k <= reach; ++k) {
             if (a[i][k] != 0) entries.push_back({i, i + k, double(a[i][k])});
-    Problem p = from_entries(-2, n, entries);
+            if (a[i][k] != 0 && k > 0) entries.push_back({i + k, i, double(a[i][k])});
+        }
 
     for (int i = 0; i < n; ++i)
         for (int k = 1; k <= reach; ++k) {
@@ -678,13 +679,19 @@ TEST_F(Inverse, OfNormalEquationsHasTheDigitsThatTheirConditionLeaves)
             exact[i][k] = sum / a[i][0];
         }
 
-    Solver solver(-2);
-    ASSERT_EQ(solver.call(12, p), 0);
-    invert_quickly(solver, p);
-    EXPECT_EQ(solver.iparm(14), 1);
-    double error = 0;
-    for (int i = 0; i < n; ++i) error = std::max(error, std::abs(p.a[p.ia[i] - 1] / double(exact[i][0]) - 1));
-    EXPECT_LT(error, 1e-3);
+    for (const int type : {-2, 11}) {
+        SCOPED_TRACE(type);
+        Problem p = from_entries(type, n, entries);
+        Solver solver(type);
+        ASSERT_EQ(solver.call(12, p), 0);
+        invert_quickly(solver, p);
+        EXPECT_EQ(solver.iparm(14), 1);
+        double error = 0;
+        for (int i = 0; i < n; ++i)
+            for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k)
+                if (p.ja[k] == i + 1) error = std::max(error, std::abs(p.a[k] / double(exact[i][0]) - 1));
+        EXPECT_LT(error, 1e-3);
+    }
 }
 
 /// The inverse has zeros, and solves that it is compared with find other rounding errors there.

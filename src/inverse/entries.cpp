@@ -239,9 +239,6 @@ private:
     LargeVector<double> values_;
 };
 
-/// No solve has more digits than an inversion then: rounding errors of the matrix itself have taken them.
-bool is_definite(const Factor& factor) { return factor.type == MatrixType::real_symmetric && std::min(factor.summary.positive, factor.summary.negative) == 0; }
-
 /// Looks for the entries of the inverse in some places, those of places_of() among them.
 struct Search {
     const Matrix& matrix;
@@ -249,6 +246,7 @@ struct Search {
     const Places& places;
     int threads;
     InversionTimes times = {};
+    bool is_limited = false;            // by the condition: rounding errors of the matrix itself have taken the digits that solves would add
 
     /// For each column.
     bool solves_take_long() const
@@ -260,10 +258,16 @@ struct Search {
 
     static constexpr double much = 500;                 // growth: an inversion may square that, which leaves ten digits
 
-    /// Whether an inversion keeps the digits of small columns, too, in any units. It works with rows as solves with the transposed matrix do.
+    /// Whether solves with the transposed matrix lose digits: an inversion works with rows as they do.
+    bool grows_by_rows(const Analysis& a, const Factor& factor) const
+    {
+        return !is_symmetric(matrix.type) && !(Losses({matrix, a, factor, {.transposed = true, .threads = threads}}).growth <= much);
+    }
+
+    /// Whether an inversion keeps the digits of small columns, too, in any units.
     bool is_harmless(const Losses& losses, const Analysis& a, std::shared_ptr<Factor>& factor)
     {
-        if (!is_symmetric(matrix.type) && Losses({matrix, a, *factor, {.transposed = true, .threads = threads}}).growth > much) return false;
+        if (grows_by_rows(a, *factor)) return false;
         if (losses.of_inversion(least_by_column(matrix)) <= largest_error) return true;
         const Values inverse = take_entries(a, factor, places, Keep::copy, threads, times);
         return losses.of_inversion(largest_by_column(matrix, places, inverse)) <= largest_error;
@@ -272,11 +276,15 @@ struct Search {
     /// Inversions lose what solves do, unless numbers grow. Then two of them are compared.
     Found from(const Analysis& a, std::shared_ptr<Factor>& factor, Keep keep)
     {
-        if (factor->summary.perturbed > 0) return {};
+        const bool is_definite = factor->type == MatrixType::real_symmetric && std::min(factor->summary.positive, factor->summary.negative) == 0;
+        const bool is_triangle = is_symmetric(factor->type) && !is_symmetric(matrix.type);      // of a general matrix: worth its time if definite
+        is_limited |= is_definite;
+        if (factor->summary.perturbed > 0 || (is_triangle && !is_definite)) return {};
         const Losses losses({matrix, a, *factor, {.threads = threads}});
         if (!solves_take_long() && !is_harmless(losses, a, factor)) return {};          // other factors take no time
         const bool grows = !(losses.growth <= much);
         if (!grows && losses.change <= largest_error) return {take_entries(a, factor, places, keep, threads, times), losses.change, factor.get()};
+        is_limited |= !grows && !grows_by_rows(a, *factor);
         Found found{in_other_units(a, *factor, 0)};     // the factor stays as it is as long as others may do better
         if (found.values.empty()) return found;
         found.error = grows ? std::ranges::max(likely_errors(matrix, places, found.values, in_other_units(a, *factor, 1))) : losses.change;
@@ -291,7 +299,7 @@ struct Search {
         if (const OrthogonalFactor* const orthogonal = other->orthogonal.get()) {
             if (orthogonal->missing() > 0) throw Failure(ErrorClass::numerical, 0, "the matrix is singular");
             double error = Losses({matrix, analysis, other->factor, {.threads = threads}, orthogonal}).change;
-            Values values = find_places(*orthogonal, matrix, places, threads, least_error > enough && !is_definite(own), error);
+            Values values = find_places(*orthogonal, matrix, places, threads, least_error > enough && !is_limited, error);
             return {std::move(values), error};
         }
         auto factor = std::make_shared<Factor>(std::move(other->factor));
@@ -330,7 +338,8 @@ struct Search {
     {
         const Values changed = in_units(matrix, choice);
         const Matrix other{matrix.type, matrix.rows, changed.data()};
-        std::shared_ptr<Factor> factor = factorize_finely(own.type == matrix.type ? other : General(other), a, own, threads);
+        const auto factorize = [&](const Matrix& suitable) { return factorize_finely(suitable, a, own, threads); };
+        std::shared_ptr<Factor> factor = own.type == matrix.type ? factorize(other) : is_general(own.type) ? factorize(General(other)) : factorize(Triangle(other));
         if (!factor || factor->summary.perturbed > 0) return {};
         return in_units(matrix.type, places, take_entries(a, factor, places, Keep::nothing, threads, times), choice);
     }
@@ -338,10 +347,10 @@ struct Search {
     /// From the first of the other factors that is good enough.
     Found from_others(const Factor& own, Found best)
     {
-        constexpr double a_second = 1e8;                // the last factor may take a hundred times the operations
-        const double will_do = analysis.operations <= a_second ? 0 : is_definite(own) ? 0.1 : enough;
+        constexpr double a_second = 1e8, a_digit = 0.1;         // the last factor may take a hundred times the operations
         bool lacks_memory = false;
-        for (const Pivots pivots : all_pivots) {
+        for (const Pivots pivots : {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::triangle, Pivots::reflections}) {
+            const double will_do = is_limited && solves_take_long() ? a_digit : analysis.operations > a_second ? enough : 0;
             if (best.is_right() || (pivots == Pivots::reflections && best.error <= will_do)) break;
             Found found = from_other(own, pivots, best.error, lacks_memory);
             if (found.error < best.error) best = std::move(found);
