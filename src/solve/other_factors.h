@@ -15,7 +15,7 @@ enum class Pivots {
     large_entries,  // the same without the small entries that alone keep a matrix regular: for solves
 };
 
-/// For results other than solutions, in the order in which these are tried. improve() has lists of its own.
+/// For determinants and Schur complements, in the order in which these are tried. Solutions and inverses have lists of their own.
 constexpr Pivots all_pivots[] = {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::reflections};
 
 /// A factor of the same matrix whose pivots are chosen with more freedom.
