@@ -284,7 +284,7 @@ struct Search {
         if (!solves_take_long() && !is_harmless(losses, a, factor)) return {};          // other factors take no time
         const bool grows = !(losses.growth <= much);
         if (!grows && losses.change <= largest_error) return {take_entries(a, factor, places, keep, threads, times), losses.change, factor.get()};
-        is_limited |= !grows && !grows_by_rows(a, *factor);
+        is_limited = is_limited || (!grows && !grows_by_rows(a, *factor));
         Found found{in_other_units(a, *factor, 0)};     // the factor stays as it is as long as others may do better
         if (found.values.empty()) return found;
         found.error = grows ? std::ranges::max(likely_errors(matrix, places, found.values, in_other_units(a, *factor, 1))) : losses.change;
@@ -351,7 +351,7 @@ struct Search {
         bool lacks_memory = false;
         for (const Pivots pivots : {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::triangle, Pivots::reflections}) {
             const double will_do = is_limited && solves_take_long() ? a_digit : analysis.operations > a_second ? enough : 0;
-            if (best.is_right() || (pivots == Pivots::reflections && best.error <= will_do)) break;
+            if (best.is_right() || (pivots >= Pivots::triangle && best.error <= will_do)) break;
             Found found = from_other(own, pivots, best.error, lacks_memory);
             if (found.error < best.error) best = std::move(found);
         }
