@@ -48,7 +48,7 @@ struct Handle {
     std::shared_ptr<const std::shared_ptr<AdaptiveSolver>> iterative;    // calls hold the inner one, so the outer one counts the handles that share it
     std::optional<std::vector<int>> marked;     // for the iterative solver: the equations whose right-hand sides count; none: all
     int room = 0;                       // matrix numbers go from 1 to this one
-    std::optional<bool> refines;        // whether the last phase 33 could
+    std::optional<bool> refines;        // whether the last solve could, in a few steps
     std::map<int, Slot> slots;
     std::shared_ptr<const NumberedStructure> numbered;     // made when a caller asks for it
 

@@ -96,14 +96,6 @@ std::shared_ptr<OtherFactor> reflect_columns(const FirstFactor& first)
                                                    std::static_pointer_cast<const OrthogonalStructure>(helped_before(first, true))));
 }
 
-/// Where a right-hand side doesn't need the small entries that keep the matrix from being singular.
-std::shared_ptr<OtherFactor> reflect_large_entries(const FirstFactor& first)
-{
-    for (const auto& [pivots, other] : first.factor.others->made)
-        if (other && other->orthogonal) return solves_with(first, other->orthogonal->without_small_entries(General(first.matrix), first.threads));
-    return nullptr;
-}
-
 /// Simulators and optimisers have many similar matrices in a row. What helped with the last one comes first, but for reflections, which take much longer than
 /// all others.
 std::shared_ptr<OtherFactor> repeat(const FirstFactor& first)
@@ -131,7 +123,6 @@ std::shared_ptr<OtherFactor> make(const FirstFactor& first, Pivots pivots)
     case Pivots::rows: return match_rows(first);
     case Pivots::triangle: return match_triangle(first);
     case Pivots::reflections: return reflect_columns(first);
-    case Pivots::large_entries: return reflect_large_entries(first);
     }
     return nullptr;
 }

@@ -12,7 +12,6 @@ enum class Pivots {
     rows,           // a general matrix, matched and scaled
     triangle,       // like pairs, where a general matrix turns out to be symmetric: for solves
     reflections,    // without pivots: no regular matrix defeats them
-    large_entries,  // the same without the small entries that alone keep a matrix regular: for solves
 };
 
 /// For determinants and Schur complements, in the order in which these are tried. Solutions and inverses have lists of their own.

@@ -61,17 +61,10 @@ std::shared_ptr<const OrthogonalFactor> OrthogonalFactor::of(const Matrix& gener
     if (!differ(result->sizes_, fitted)) return result;
     const bool is_regular = result->missing_ == 0 && result->condition_ <= regular;
     const double condition = is_regular ? result->condition_in(fitted) : 0;
-    result->needs_small_entries_ = condition > regular;
     const bool is_best = is_regular ? result->condition_ <= good || condition > 1e-2 * result->condition_ : result->is_singular_in(fitted, general);
     if (is_best) return result;
     auto other = make(std::move(fitted));
     return std::pair(other->missing_, other->condition_) < std::pair(result->missing_, result->condition_) ? other : result;
-}
-
-std::shared_ptr<const OrthogonalFactor> OrthogonalFactor::without_small_entries(const Matrix& general, int threads) const
-{
-    if (!needs_small_entries_) return nullptr;
-    return std::shared_ptr<const OrthogonalFactor>(new OrthogonalFactor(structure, general, fitted_to(general), threads));
 }
 
 /// Whether the matrix makes nothing but rounding errors of a missing column and those that it depends on.

@@ -21,10 +21,6 @@ public:
     static std::shared_ptr<const OrthogonalFactor> of(const Matrix& general, int threads, double most_work,
                                                       std::shared_ptr<const OrthogonalStructure> earlier);
 
-    /// Small entries alone may tell a matrix from a singular one, and be rounding errors themselves. A factor in units that hide them, for
-    /// right-hand sides that don't need them. Null: they are not that small.
-    std::shared_ptr<const OrthogonalFactor> without_small_entries(const Matrix& general, int threads) const;
-
     /// x := op(A)⁻¹ · x, where transposed systems are not conjugated. Of a singular matrix, the unknowns of missing columns are 0.
     void solve(bool transposed, int columns, double* x) const;
 
@@ -58,7 +54,6 @@ private:
     int missing_ = 0;
     int doubtful_ = -1;                 // the missing column of which most was left; -1: none is
     double condition_ = 0;
-    bool needs_small_entries_ = false;  // or it would be singular
 };
 
 } // namespace vx
