@@ -1083,8 +1083,8 @@ extern const precon_table_entry preconditioners[zema_preconditioners];
  *   PCG               symmetric positive definite, with such a preconditioner
  *   SQMR              symmetric, also complex; the preconditioner may be indefinite
  *   MINRES, SYMMLQ    symmetric, with a positive definite preconditioner
- *   BICGSTAB, GMRES, GMRESDR, QMR    any; QMR needs the transposed preconditioner, which for unsymmetric matrices SPAIONE and
- *                     MPS_DIAG have
+ *   BICGSTAB, GMRES, GMRESDR, QMR    any; QMR needs the transposed preconditioner, which for unsymmetric matrices SPAIONE,
+ *                     SMAGGR and MPS_DIAG have
  *   GS                symmetric positive definite; uses no preconditioner, and prints each step on standard output whatever the debug level
  * GS, GMRESDR, MINRES and SYMMLQ take real matrices only.
  * Only PCG and SQMR bear a preconditioner that changes from step to step, as one does that iterates itself.
