@@ -1046,7 +1046,7 @@ smat *smat_symbolic_fact_rc(smat *A, perm *p);
  *
  * What stands in rparam and iparam, from [0] on, by the names of the arguments of precon_..._create_param(), which are explained there. Other
  * classes have no parameters, or only that function sets them. ILUC and the ILDLT classes return the entries of their factor in iparam[7], MILDLT
- * in iparam[8].
+ * in iparam[8]. Least pivots are relative to the size of the rows where that is below 1.
  *
  *                   rparam                                      iparam
  *   ICHOL, ILDLT    droptol                                     drop_style
