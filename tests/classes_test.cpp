@@ -311,6 +311,7 @@ TEST_F(Classes, GiveNumbersOrRefuseOddMatrices)
         {"no number", matrix(1, 3, {0, 2, 3, 4}, {0, 1, 1, 2}, {1, NAN, 2, 3}), true, true},
         {"infinite", matrix(1, 3, {0, 2, 3, 4}, {0, 1, 1, 2}, {1, 2, 2, INFINITY}), true, true},
         {"a column outside", matrix(0, 2, {0, 1, 2}, {0, 1000000000}, {1, 1}), true, true},
+        {"both triangles of one", matrix(1, 3, {0, 2, 5, 7}, {0, 1, 0, 1, 2, 1, 2}, {5, -1, -1, 5, -1, -1, 5}), false, true},
         {"no values", Matrix(smat_copy_structure(grid(3, 5).get())), true, true},
     };
     for (const auto& c : cases) {

@@ -698,6 +698,7 @@ TEST(Methods, TheBestIterateNeedsAFittingVector)
 
 TEST(Methods, RefuseMatricesThatAreNumberedFromOne)
 {
+    EXPECT_EQ(solver_solve(nullptr, nullptr, nullptr, nullptr), 0);
     unsigned ia[] = {1, 3, 4}, ja[] = {1, 2, 2};
     double a[] = {2, 1, 3};
     std::vector<double> b{1, 1};
