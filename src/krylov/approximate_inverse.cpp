@@ -99,8 +99,6 @@ constexpr const char* pattern_names[] = {"Matrix Exponent", "Symbolic Inverse", 
 constexpr const char* pivot_names[] = {"Predetermined", "Predetermined/DELAYED", "Predetermined/NORM-monitoring", "Trial 11/22",
                                        "Trial 11/22 NORM-monitoring"};
 
-constexpr double default_numbers[] = {0, 1, 0.5, 1e-4};
-
 template <std::size_t count> const char* name_of(const char* const (&names)[count], int index, const char* otherwise)
 {
     require(index >= 0 && index < int(count), otherwise);
@@ -350,22 +348,10 @@ void FactorizedInverse::apply(const vec& x, vec& y)
 ChosenInverse::ChosenInverse(precon& M, const smat& A)
     : FactorizedInverse(M, A, {"XFSAI", M.iparam[levels], M.iparam[pattern], M.iparam[solution]}) {}
 
-void ChosenInverse::created(precon& M)
-{
-    M.iparam[levels] = M.iparam[solution] = 2;
-    std::copy_n(default_numbers, 4, M.rparam);
-}
-
 PlainInverse::PlainInverse(precon& M, const smat& A)
     : FactorizedInverse(M, A, {"MFSAI", M.iparam[levels], only_one(M.iparam[pattern], power), only_one(M.iparam[solution], least_squares),
                                name_of(pivot_names, M.iparam[pivots], "Unknown pivot strategy.")})
 {
-}
-
-void PlainInverse::created(precon& M)
-{
-    M.iparam[levels] = 2;
-    std::copy_n(default_numbers, 4, M.rparam);
 }
 
 } // namespace vx
