@@ -165,8 +165,11 @@ std::shared_ptr<Factor> without_values(const Factor& factor, const Matrix& matri
 struct Found {
     Values values;
     double error = std::numeric_limits<double>::infinity();     // at most, in relation to the largest entry of each column
+    enum { some, enough, all } digits = some;   // that any factor would find. enough: others have to be quick
     const Factor* from = nullptr;       // that is this inverse now, unless it was kept; null: it is gone
-    bool is_right() const { return error <= largest_error; }
+    std::vector<double> errors = {}, noise = {};                // by place; by column, what rounding errors of the matrix itself do
+    std::vector<int> in_doubt = {};     // places that are worth solves for their columns
+    std::shared_ptr<const OtherFactor> other = {};              // that takes these solves; null: the first one
 };
 
 /// Whether the same factorization serves an inverse better with less perturbation, or in double precision, or has to come again. A new analysis takes longer.
@@ -246,17 +249,9 @@ struct Search {
     const Places& places;
     int threads;
     InversionTimes times = {};
-    bool is_limited = false;            // by the condition: rounding errors of the matrix itself have taken the digits that solves would add
-
-    /// For each column.
-    bool solves_take_long() const
-    {
-        constexpr double a_moment = 1e8;                // products
-        const int parts = vx::parts(matrix.type);
-        return double(parts * parts) * analysis.n * double(analysis.lower_values() + analysis.upper_values()) > a_moment;
-    }
 
     static constexpr double much = 500;                 // growth: an inversion may square that, which leaves ten digits
+    static constexpr double a_second = 1e8;             // operations: the last factor may take a hundred times as many
 
     /// Whether solves with the transposed matrix lose digits: an inversion works with rows as they do.
     bool grows_by_rows(const Analysis& a, const Factor& factor) const
@@ -273,37 +268,75 @@ struct Search {
         return losses.of_inversion(largest_by_column(matrix, places, inverse)) <= largest_error;
     }
 
-    /// Inversions lose what solves do, unless numbers grow. Then two of them are compared.
+    /// Inversions lose what solves do, unless numbers grow. Then two of them are compared, and solves mend what they disagree about.
     Found from(const Analysis& a, std::shared_ptr<Factor>& factor, Keep keep)
     {
+        constexpr double a_digit = 0.1;                 // that each step of refinement brings at least
         const bool is_definite = factor->type == MatrixType::real_symmetric && std::min(factor->summary.positive, factor->summary.negative) == 0;
         const bool is_triangle = is_symmetric(factor->type) && !is_symmetric(matrix.type);      // of a general matrix: worth its time if definite
-        is_limited |= is_definite;
         if (factor->summary.perturbed > 0 || (is_triangle && !is_definite)) return {};
-        const Losses losses({matrix, a, *factor, {.threads = threads}});
-        if (!solves_take_long() && !is_harmless(losses, a, factor)) return {};          // other factors take no time
-        const bool grows = !(losses.growth <= much);
-        if (!grows && losses.change <= largest_error) return {take_entries(a, factor, places, keep, threads, times), losses.change, factor.get()};
-        is_limited = is_limited || (!grows && !grows_by_rows(a, *factor));
-        Found found{in_other_units(a, *factor, 0)};     // the factor stays as it is as long as others may do better
-        if (found.values.empty()) return found;
-        found.error = grows ? std::ranges::max(likely_errors(matrix, places, found.values, in_other_units(a, *factor, 1))) : losses.change;
+        const System system{matrix, a, *factor, {.threads = threads}};
+        const Losses losses(system);
+        if (!(std::isfinite(losses.growth) && losses.change <= a_digit)) return {};
+        const bool is_precise = losses.change <= largest_error;
+        const bool is_sure = losses.growth <= much && (solves_take_long(system) ? is_precise || !grows_by_rows(a, *factor) : is_precise && is_harmless(losses, a, factor));
+        if (is_sure) return {take_entries(a, factor, places, keep, threads, times), losses.change, Found::all, factor.get()};
+        return compared(system, take_entries(a, factor, places, Keep::copy, threads, times), [&](const Matrix& other) {
+            const auto factorize = [&](const Matrix& suitable) { return factorize_finely(suitable, a, *factor, threads); };
+            std::shared_ptr<Factor> second = factor->type == matrix.type ? factorize(other) : is_general(factor->type) ? factorize(General(other)) : factorize(Triangle(other));
+            return second && second->summary.perturbed == 0 ? take_entries(a, second, places, Keep::nothing, threads, times) : Values();
+        });
+    }
+
+    /// invert_other: the same matrix in other units, which has other rounding errors. Empty where pivots are replaced.
+    template <class Invert> Found compared(System system, Values values, const Invert& invert_other)
+    {
+        const bool is_quick = !solves_take_long(system), is_last = system.orthogonal;
+        Found found{.values = std::move(values), .errors = std::vector<double>(places.size(), std::numeric_limits<double>::infinity())};
+        if (!is_quick) {
+            const Values changed = in_units(matrix, 0);
+            found.errors = likely_errors(matrix, places, found.values, in_units(matrix.type, places, invert_other({matrix.type, matrix.rows, changed.data()}), 0));
+        }
+        system.options.transposed = true;               // columns of the inverse are what these solves see
+        found.noise = Losses(system, true).changes;
+        system.options.transposed = false;
+        found.in_doubt = worth_solves(system, places, found.errors, found.noise, is_last);
+        if (is_quick || is_last) mend(found, system);
+        judge(found);
         return found;
     }
 
-    /// least_error: that of the best inverse so far.
-    Found from_other(const Factor& own, Pivots pivots, double least_error, bool& lacks_memory)
+    void mend(Found& found, const System& system)
+    {
+        solve_for_places(system, places, std::exchange(found.in_doubt, {}), found.values, found.errors);
+        judge(found);
+    }
+
+    void judge(Found& found)
+    {
+        found.error = std::max(std::ranges::max(found.errors), std::ranges::max(found.noise));
+        const bool will_do = are_excused(places, found.errors, found.noise) || (found.error <= enough && analysis.operations > a_second);
+        found.digits = found.error <= largest_error ? Found::all : will_do ? Found::enough : Found::some;
+    }
+
+    Found from_other(const Factor& own, Pivots pivots, bool& lacks_memory)
     {
         const auto other = make_other({.matrix = matrix, .analysis = analysis, .factor = own, .threads = threads}, pivots, lacks_memory);
         if (!other) return {};
         if (const OrthogonalFactor* const orthogonal = other->orthogonal.get()) {
             if (orthogonal->missing() > 0) throw Failure(ErrorClass::numerical, 0, "the matrix is singular");
-            double error = Losses({matrix, analysis, other->factor, {.threads = threads}, orthogonal}).change;
-            Values values = find_places(*orthogonal, matrix, places, threads, least_error > enough && !is_limited, error);
-            return {std::move(values), error};
+            return compared({matrix, analysis, other->factor, {.threads = threads}, orthogonal}, invert(*orthogonal, matrix, places, threads), [&](const Matrix& changed) {
+                const General general(changed);
+                const auto second = OrthogonalFactor::of(general, threads, std::numeric_limits<double>::infinity(), orthogonal->structure);
+                return second->missing() > 0 ? Values() : invert(*second, changed, places, threads);
+            });
         }
         auto factor = std::make_shared<Factor>(std::move(other->factor));
-        return from(*other->analysis, factor, Keep::nothing);
+        Found found = from(*other->analysis, factor, Keep::nothing);
+        if (found.in_doubt.empty()) return found;
+        other->factor = std::move(*factor);
+        found.other = other;
+        return found;
     }
 
     /// Where L has no place for some entries, and solves take longer than a factor that has. Nothing where that fails.
@@ -311,8 +344,8 @@ struct Search {
     try {
         bool lacks_memory = false;
         if (analysis.fixed > 0) {
-            Found found = from_other(own, Pivots::pairs, Found().error, lacks_memory);
-            return found.is_right() ? found : Found();
+            Found found = from_other(own, Pivots::pairs, lacks_memory);
+            return found.error <= largest_error ? found : Found();
         }
         const double work = work_beside_factor(analysis, own, places);
         constexpr double passes = 4, entry = 1000;      // of a factorization that the new inverse takes, and what its analysis does
@@ -333,26 +366,17 @@ struct Search {
         return {};
     }
 
-    /// From a factor of the same matrix in other units, which has other rounding errors. Empty where pivots are replaced.
-    Values in_other_units(const Analysis& a, const Factor& own, int choice)
-    {
-        const Values changed = in_units(matrix, choice);
-        const Matrix other{matrix.type, matrix.rows, changed.data()};
-        const auto factorize = [&](const Matrix& suitable) { return factorize_finely(suitable, a, own, threads); };
-        std::shared_ptr<Factor> factor = own.type == matrix.type ? factorize(other) : is_general(own.type) ? factorize(General(other)) : factorize(Triangle(other));
-        if (!factor || factor->summary.perturbed > 0) return {};
-        return in_units(matrix.type, places, take_entries(a, factor, places, Keep::nothing, threads, times), choice);
-    }
-
     /// From the first of the other factors that is good enough.
     Found from_others(const Factor& own, Found best)
     {
-        constexpr double a_second = 1e8, a_digit = 0.1;         // the last factor may take a hundred times the operations
         bool lacks_memory = false;
         for (const Pivots pivots : {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::triangle, Pivots::reflections}) {
-            const double will_do = is_limited && solves_take_long() ? a_digit : analysis.operations > a_second ? enough : 0;
-            if (best.is_right() || (pivots >= Pivots::triangle && best.error <= will_do)) break;
-            Found found = from_other(own, pivots, best.error, lacks_memory);
+            if (pivots == Pivots::triangle && !best.in_doubt.empty()) {
+                const System first{matrix, analysis, own, {.threads = threads}};
+                mend(best, best.other ? with_factor(first, *best.other) : first);
+            }
+            if (best.digits == Found::all || (best.digits == Found::enough && pivots >= Pivots::triangle)) break;
+            Found found = from_other(own, pivots, lacks_memory);
             if (found.error < best.error) best = std::move(found);
         }
         if (std::isinf(best.error) && lacks_memory) throw std::bad_alloc();
@@ -401,7 +425,7 @@ try {
     if (!is_own && keep == Keep::file) with_factor_on_file(*factor, [] {});     // callers count on the files
     if (lost && !is_own) factor = lost;
     std::copy_n(found.values.data(), rows.entries() * std::size_t(parts(callers.type)), values);
-    return {search.times, !found.is_right()};
+    return {search.times, !(found.error <= largest_error)};
 } catch (const std::bad_alloc&) {
     throw Failure(ErrorClass::inversion, 0);
 }

@@ -45,10 +45,21 @@ constexpr double largest_error = 1e-7;
 /// But four digits will do where more would take long.
 constexpr double enough = 1e-4;
 
-/// The same without pivots. Takes solves for all columns of small matrices, else for those that may have lost digits or have places where the transposed
-/// matrix has no entry. Where that takes long, it makes sure of four digits alone, if they are needed and take no more than a minute. error: gets how large
-/// errors may be then, if that is more.
-Values find_places(const OrthogonalFactor& factor, const Matrix& matrix, const Places& places, int threads, bool are_needed, double& error);
+/// The same without pivots. NaN where the transposed matrix has no entry.
+Values invert(const OrthogonalFactor& factor, const Matrix& matrix, const Places& places, int threads);
+
+/// For all columns.
+bool solves_take_long(const System& system);
+
+/// Numbers of places that are worth solves for their columns, those of a column together. errors: by place. noise: what rounding errors of the matrix itself do to
+/// each column, which excuses more. is_last: no other factor does better.
+std::vector<int> worth_solves(const System& system, const Places& places, const std::vector<double>& errors, const std::vector<double>& noise, bool is_last);
+
+/// Whether rounding errors of the matrix excuse all errors that no inverse should have.
+bool are_excused(const Places& places, const std::vector<double>& errors, const std::vector<double>& noise);
+
+/// For these numbers of places, with refinement.
+void solve_for_places(const System& system, const Places& places, const std::vector<int>& numbers, Values& values, std::vector<double>& errors);
 
 /// Where a matrix has entries. Those of a general one are followed by the same places in its transpose, where the inverse has its large ones.
 Places places_of(const Matrix& matrix);
@@ -66,16 +77,17 @@ std::vector<double> likely_errors(const Matrix& matrix, const Places& places, co
 Values in_units(const Matrix& matrix, int choice);
 Values in_units(MatrixType type, const Places& places, Values values, int choice);
 
-/// What solves with a factor lose, by random right-hand sides.
+/// What solves with a factor lose, by random right-hand sides. by_rounding: changes are what rounding errors of the matrix itself do, with any factor.
 class Losses {
 public:
-    explicit Losses(const System& system);
+    explicit Losses(const System& system, bool by_rounding = false);
 
     /// What an inversion may add to an entry at most, in relation to the largest one of its column.
     double of_inversion(const std::vector<double>& largest_by_column) const;
 
     double growth = 1;              // the largest residual of an equation, in roundings of its terms
     double change = 0;              // what a second solve adds to an unknown, in proportion
+    std::vector<double> changes;    // by unknown
 
 private:
     std::vector<double> by_column_;
