@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "factor/factor.h"
@@ -36,8 +37,8 @@ private:
     std::vector<int> matched_column_;       // by row; empty: every row is its own
 };
 
-/// Those that a solve with the factor finds. beside_factor: only where it has no place for an entry of the inverse; the others are 0.
-Values solve_for_places(const Analysis& a, const Factor& factor, const Places& places, bool beside_factor, int threads);
+/// By solves, where the factor has no place for an entry of the inverse; the others are 0.
+Values solve_beside_factor(const Analysis& a, const Factor& factor, const Places& places, int threads);
 
 /// Nobody refines an inverse, so it has to prove itself. Larger errors than this, in relation to the largest entry of a column, mean that digits may be lost.
 constexpr double largest_error = 1e-7;
@@ -45,21 +46,21 @@ constexpr double largest_error = 1e-7;
 /// But four digits will do where more would take long.
 constexpr double enough = 1e-4;
 
-/// The same without pivots. NaN where the transposed matrix has no entry.
+/// Entries of the inverse, NaN where the transposed matrix has none.
 Values invert(const OrthogonalFactor& factor, const Matrix& matrix, const Places& places, int threads);
 
-/// For all columns.
+/// One for each column.
 bool solves_take_long(const System& system);
 
-/// Numbers of places that are worth solves for their columns, those of a column together. errors: by place. noise: what rounding errors of the matrix itself do to
-/// each column, which excuses more. is_last: no other factor does better.
-std::vector<int> worth_solves(const System& system, const Places& places, const std::vector<double>& errors, const std::vector<double>& noise, bool is_last);
+/// Numbers of places whose errors are larger, those of a column together. noise: what rounding errors of the matrix itself do to each column. No inverse has more
+/// digits than these leave, so they excuse errors; empty: nothing does.
+std::vector<int> in_doubt(const Places& places, const std::vector<double>& errors, const std::vector<double>& noise, double tolerance);
 
-/// Whether rounding errors of the matrix excuse all errors that no inverse should have.
-bool are_excused(const Places& places, const std::vector<double>& errors, const std::vector<double>& noise);
+/// Those that are worth solves for their columns: all if that takes a second, else those without excuse.
+std::vector<int> worth_solves(const System& system, const Places& places, const std::vector<double>& errors, const std::vector<double>& noise);
 
-/// For these numbers of places, with refinement.
-void solve_for_places(const System& system, const Places& places, const std::vector<int>& numbers, Values& values, std::vector<double>& errors);
+/// Finds entries by solves that are refined, and their errors. numbers: of places, those of a column together.
+void solve_for_places(const System& system, const Places& places, std::span<const int> numbers, Values& values, std::vector<double>& errors);
 
 /// Where a matrix has entries. Those of a general one are followed by the same places in its transpose, where the inverse has its large ones.
 Places places_of(const Matrix& matrix);
@@ -72,10 +73,6 @@ std::vector<double> least_by_column(const Matrix& matrix);
 
 /// By place, in relation to the largest entry of its column, as another inverse tells that has other rounding errors.
 std::vector<double> likely_errors(const Matrix& matrix, const Places& places, const Values& one, const Values& other);
-
-/// The values of a matrix in other units, in which all rounding errors are others. Its inverse times the same units is that of the first matrix again.
-Values in_units(const Matrix& matrix, int choice);
-Values in_units(MatrixType type, const Places& places, Values values, int choice);
 
 /// What solves with a factor lose, by random right-hand sides. by_rounding: changes are what rounding errors of the matrix itself do, with any factor.
 class Losses {
