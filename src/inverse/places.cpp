@@ -171,7 +171,7 @@ void solve_for_places(const System& system, const Places& places, std::span<cons
 Values invert(const OrthogonalFactor& factor, const Matrix& matrix, const Places& places, int threads)
 {
     const General general(matrix);
-    const Rows& rows = Matrix(general).rows;
+    const Rows rows = Matrix(general).rows;
     const int parts = vx::parts(matrix.type);
     Values transposed(std::size_t(rows.entries()) * parts), values(places.size() * parts, std::numeric_limits<double>::quiet_NaN());
     factor.invert(threads, transposed.data());
