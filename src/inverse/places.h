@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 #include <vector>
 
 #include "factor/factor.h"
@@ -60,7 +59,7 @@ std::vector<int> in_doubt(const Places& places, const std::vector<double>& error
 std::vector<int> worth_solves(const System& system, const Places& places, const std::vector<double>& errors, const std::vector<double>& noise);
 
 /// Finds entries by solves that are refined, and their errors. numbers: of places, those of a column together.
-void solve_for_places(const System& system, const Places& places, std::span<const int> numbers, Values& values, std::vector<double>& errors);
+void solve_for_places(System system, const Places& places, const std::vector<int>& numbers, Values& values, std::vector<double>& errors);
 
 /// Where a matrix has entries. Those of a general one are followed by the same places in its transpose, where the inverse has its large ones.
 Places places_of(const Matrix& matrix);
