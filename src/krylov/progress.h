@@ -215,13 +215,12 @@ private:
         return !(relative(norm(rest_)) <= last_);
     }
 
-    /// Whether x needs another digit, though its residual is small enough.
+    /// Whether x needs another digit, though its residual is small enough. What is out of reach beside rounding errors is left to a new beginning.
     bool needs_more(std::span<const T> x)
     {
-        constexpr double least = 1e-12;         // what is out of reach beside rounding errors is left to a new beginning
-        if (!options_.needs || tolerance_ < least) return false;
-        const double needed = options_.needs(reinterpret_cast<const double*>(x.data()));
-        if (needed < least || needed >= options_.tolerance) return false;
+        constexpr double least = 1e-12;
+        const double needed = options_.needs && tolerance_ > least ? options_.needs(reinterpret_cast<const double*>(x.data())) : 0;
+        if (!(needed > least && needed < options_.tolerance)) return false;
         tolerance_ /= 10;
         return true;
     }
