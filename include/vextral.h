@@ -1,9 +1,9 @@
 /* Direct solver for large sparse systems of linear equations.
  *
  * Every argument is passed by address, so that C and Fortran call the same functions; arrays are numbered from 1. Fortran
- * programs use the same names without further declarations; where one file has real and complex matrices, it calls vextral_z and
- * vextral_residual_z for the complex ones, since compilers want the same types in all calls of a name. Complex values are pairs (real part,
- * imaginary part).
+ * programs use the same names without further declarations; where one file has real and complex matrices, it calls vextral_z,
+ * vextral_residual_z, vextral_get_schur_z and vextral_add_schur_z for the complex ones, since compilers want the same types in all calls of a
+ * name. Complex values are pairs (real part, imaginary part).
  *
  * docs/guide.md tells which switches help which kind of problem, docs/parameters.md what each does. The folder lies among the sources
  * and, where the library is installed, in share/doc/vextral.

@@ -1046,7 +1046,7 @@ smat *smat_symbolic_fact_rc(smat *A, perm *p);
  *
  * What stands in rparam and iparam, from [0] on, by the names of the arguments of precon_..._create_param(), which are explained there. Other
  * classes have no parameters, or only that function sets them. ILUC and the ILDLT classes return the entries of their factor in iparam[7], MILDLT
- * in iparam[8].
+ * in iparam[8]. Least pivots are relative to the size of the rows where that is below 1.
  *
  *                   rparam                                      iparam
  *   ICHOL, ILDLT    droptol                                     drop_style
@@ -1083,8 +1083,8 @@ extern const precon_table_entry preconditioners[zema_preconditioners];
  *   PCG               symmetric positive definite, with such a preconditioner
  *   SQMR              symmetric, also complex; the preconditioner may be indefinite
  *   MINRES, SYMMLQ    symmetric, with a positive definite preconditioner
- *   BICGSTAB, GMRES, GMRESDR, QMR    any; QMR needs the transposed preconditioner, which for unsymmetric matrices SPAIONE and
- *                     MPS_DIAG have
+ *   BICGSTAB, GMRES, GMRESDR, QMR    any; QMR needs the transposed preconditioner, which for unsymmetric matrices SPAIONE,
+ *                     SMAGGR and MPS_DIAG have
  *   GS                symmetric positive definite; uses no preconditioner, and prints each step on standard output whatever the debug level
  * GS, GMRESDR, MINRES and SYMMLQ take real matrices only.
  * Only PCG and SQMR bear a preconditioner that changes from step to step, as one does that iterates itself.

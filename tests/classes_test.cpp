@@ -267,24 +267,29 @@ TEST_F(Classes, TellWhatTheyMade)
     EXPECT_EQ(lines([&] { precon_setup(ordered.get(), waits.get()); }).back(), "ERROR: Max fill strategy 3 unknown.");
 }
 
-TEST_F(Classes, TakeEntriesInAnyOrderAndAddUpThoseOfOnePlace)
+TEST_F(Classes, TakeEntriesInAnyOrderAndUnitAndAddUpThoseOfOnePlace)
 {
-    for (const bool triangle : {true, false}) {
-        const Matrix tidy = grid(12, 5, triangle);
+    const struct { bool triangle; double diagonal, unit; } cases[] = {
+        {true, 5, 1}, {false, 5, 1}, {true, 5, std::ldexp(1, -57)}, {true, 0.1, std::ldexp(1, -57)},    // as in farad; the last one is indefinite
+    };
+    for (const auto& [triangle, diagonal, unit] : cases) {
+        const Matrix tidy = grid(12, diagonal, triangle);
         Indices ia{0}, ja;
         Values a;
         for (unsigned i = 0; i < tidy->m; ++i) {
             for (unsigned k = tidy->ia[i + 1]; k-- > tidy->ia[i];)
-                for (const double part : {0.25, 0.75}) ja.push_back(tidy->ja[k]), a.push_back(part * tidy->a[k]);
+                for (const double part : {0.25, 0.75}) ja.push_back(tidy->ja[k]), a.push_back(unit * part * tidy->a[k]);
             ia.push_back(unsigned(ja.size()));
         }
         const Matrix untidy = matrix(triangle, tidy->n, ia, ja, a);
         const Vector b = vector(random_values(tidy->n, 1));
         for_each_class([&](precon* M, const std::string& name) {
             const Preconditioner other(precon_new_by_name(name.c_str()));
-            ASSERT_EQ(precon_setup(M, untidy.get()), precon_setup(other.get(), tidy.get()));
+            const int made = precon_setup(M, untidy.get());
+            ASSERT_EQ(made, precon_setup(other.get(), tidy.get()));
             const Vector x(precon_solve(nullptr, M, b.get())), y(precon_solve(nullptr, other.get(), b.get()));
-            for (unsigned i = 0; i < tidy->n; ++i) ASSERT_NEAR(x->v[i], y->v[i], 1e-12);
+            const double size = made && name != "DUMMY" ? unit : 1, least = 1e-12 * std::max(1.0, vec_inf_norm(y.get()));
+            for (unsigned i = 0; i < tidy->n; ++i) ASSERT_NEAR(size * x->v[i], y->v[i], least);
         });
     }
 }
@@ -306,6 +311,7 @@ TEST_F(Classes, GiveNumbersOrRefuseOddMatrices)
         {"no number", matrix(1, 3, {0, 2, 3, 4}, {0, 1, 1, 2}, {1, NAN, 2, 3}), true, true},
         {"infinite", matrix(1, 3, {0, 2, 3, 4}, {0, 1, 1, 2}, {1, 2, 2, INFINITY}), true, true},
         {"a column outside", matrix(0, 2, {0, 1, 2}, {0, 1000000000}, {1, 1}), true, true},
+        {"both triangles of one", matrix(1, 3, {0, 2, 5, 7}, {0, 1, 0, 1, 2, 1, 2}, {5, -1, -1, 5, -1, -1, 5}), false, true},
         {"no values", Matrix(smat_copy_structure(grid(3, 5).get())), true, true},
     };
     for (const auto& c : cases) {

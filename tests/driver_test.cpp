@@ -382,6 +382,26 @@ TEST(Driver, AnOlderFactorServesLaterMatrices)
     }
 }
 
+TEST(Driver, OlderFactorsThatDontServeAreTriedMoreAndMoreSeldom)
+{
+    Solver s(11);
+    s.iparm(4) = 81;
+    s.msglvl = 1;
+    int trials = 0;
+    for (int k = 0; k < 40; ++k) {
+        Problem p = random_grid(11, 40, 40, 1, 0.1, k + 1);
+        Vector b = random_vector(p.n), x;
+        testing::internal::CaptureStdout();
+        testing::internal::CaptureStderr();
+        const int error = s.call(k == 0 ? 13 : 23, p, b, x);
+        testing::internal::GetCapturedStderr();
+        trials += testing::internal::GetCapturedStdout().find("cgs-iteration") != std::string::npos;
+        ASSERT_EQ(error, 0);
+        EXPECT_LT(residual(p, x, b), 1e-7);
+    }
+    EXPECT_LE(trials, 8);
+}
+
 /// Many solutions take longer than the factorization did, but phase 33 can't make another one.
 TEST(Driver, SolvesAloneIterateHoweverLongThatTakes)
 {

@@ -4,11 +4,13 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <csignal>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <numbers>
 #include <random>
 #include <thread>
 
@@ -691,6 +693,22 @@ TEST_F(Inverse, OfNormalEquationsHasTheDigitsThatTheirConditionLeaves)
             for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k)
                 if (p.ja[k] == i + 1) error = std::max(error, std::abs(p.a[k] / double(exact[i][0]) - 1));
         EXPECT_LT(error, 1e-3);
+    }
+}
+
+/// Next to a resonance, a single wave makes up nearly all of the inverse. The condition leaves some digits, and no factor finds more.
+TEST_F(Inverse, OfResonanceIsQuick)
+{
+    constexpr int width = 60, length = 62;
+    constexpr double pi = std::numbers::pi, distance = 1e-12;
+    Problem p = grid(6, length, width, 1, 2 * std::cos(20 * pi / (width + 1)) + 2 * std::cos(31 * pi / (length + 1)));
+    for (int i = 0; i < p.n; ++i) p.a[2 * p.ia[i] - 1] = distance;
+    Solver solver(6);
+    ASSERT_EQ(solver.call(12, p), 0);
+    invert_quickly(solver, p);
+    for (int i = 0; i < p.n; ++i) {
+        const double wave = std::sin(20 * pi * (i % width + 1) / (width + 1)) * std::sin(31 * pi * (i / width + 1) / (length + 1));
+        ASSERT_NEAR(-p.a[2 * p.ia[i] - 1] * distance * (width + 1) * (length + 1) / 4, wave * wave, 1e-4) << i;
     }
 }
 

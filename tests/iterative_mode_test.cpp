@@ -529,6 +529,38 @@ TEST(IterativeMode, SmallEquationsHoldBesideLargeOnes)
     }
 }
 
+/// Water in layers that hardly let it through: their equations hold long after the residual is small.
+TEST(IterativeMode, LooseTolerancesTakeLessThanTightOnes)
+{
+    constexpr int side = 24, layer = side * side;
+    Problem p = grid(-2, side, side, side, 6);
+    const auto conductivity = [](int i) { return std::pow(10., -(i / layer / 4 * 3 % 5)); };
+    std::vector<double> rest(p.n, 0), b(p.n), x;
+    for (int i = 0; i < p.n; ++i)
+        for (int k = p.ia[i]; k < p.ia[i + 1] - 1; ++k) {
+            const int j = p.ja[k] - 1;
+            p.a[k] = -2 / (1 / conductivity(i) + 1 / conductivity(j));
+            rest[i] -= p.a[k], rest[j] -= p.a[k];
+        }
+    for (int i = 0; i < p.n; ++i) {
+        b[i] = i % side == 0 ? conductivity(i) : 0;
+        p.a[p.ia[i] - 1] = rest[i] + b[i];
+    }
+    double steps[2];
+    int entries[2];                                     // of what was prepared
+    for (const bool tight : {false, true}) {
+        Solver s(-2, 1, true);
+        s.dparm(2) = tight ? 1e-10 : 1e-2;
+        x.clear();
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_LT(largest_difference(x, std::vector<double>(p.n, 1)), 0.01);
+        steps[tight] = s.dparm(35);
+        entries[tight] = s.iparm(18);
+    }
+    EXPECT_LT(steps[false], steps[true]);
+    EXPECT_EQ(entries[false], entries[true]) << "the same method";
+}
+
 TEST(IterativeMode, ValuesMayBeFixedByHugeEntries)
 {
     for (const int type : {-2, 11})

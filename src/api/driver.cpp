@@ -104,6 +104,7 @@ void Call::run()
     slot_ = &handle_->slots[r_.number];
     analysis_ = handle_->analysis;
     const OldFactorMode mode(r_);
+    if (mode.wanted && !solves_alone_) slot_->own = slot_->is_older ? 0 : slot_->own + 1, slot_->spent = 0;
     const bool iterates = r_.solves() && mode.wanted && gives_solutions(*analysis_, solve_options(r_, analysis_->plan));
     const bool wants_own = slot_->is_older && iterates && r_.iparm(Parameter::determinant) == 1;
     const bool keeps_factor = handle_->has_factor(r_.number) && (r_.phase == 33 ? !wants_own : mode.keeps_factor(r_, *analysis_, *slot_));
@@ -169,8 +170,7 @@ void Call::clear_slot()
     std::shared_ptr<Factor> factor = std::move(slot_->factor);
     if (!factor || is_shared(factor)) factor = std::make_shared<Factor>();
     if (slot_->is_older) factor->holds = Factor::Holds::nothing;            // marks tell what changed since the last matrix
-    *slot_ = Slot();
-    slot_->factor = std::move(factor);
+    *slot_ = {.factor = std::move(factor), .own = slot_->own};
     out_.refinement_steps = out_.iteration = 0;
     out_.perturbed = out_.positive = out_.negative = 0;        // a failure leaves no earlier counts
     out_.residual = 0;
@@ -319,7 +319,7 @@ void Call::solve_with_old_factor(const OldFactorMode& mode, bool may_factorize)
         lock.unlock();
         const KrylovResult result = vx::solve_with_old_factor(r_, matrix(), mode, *analysis_, *factor_, slot, gives_way);
         lock.lock();
-        slot_->steps = slot.steps;
+        slot_->steps = slot.steps, slot_->spent = slot.spent;
         return result;
     };
     KrylovResult result = solve(may_factorize);

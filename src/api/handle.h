@@ -17,12 +17,14 @@ class AdaptiveSolver;
 /// What is kept for one matrix number.
 struct Slot {
     std::shared_ptr<Factor> factor;     // null: none. Copied handles share it until one of them factorizes again
-    std::optional<Determinant> determinant;     // checked, once somebody asked for it
+    std::optional<Determinant> determinant = {};        // checked, once somebody asked for it
     std::int64_t solves = 0;            // with it, in calls of their own
-    std::shared_ptr<const ErrorBounds> bounds;  // for their errors, once they are worth the time
+    std::shared_ptr<const ErrorBounds> bounds = nullptr;        // for their errors, once they are worth the time
     double seconds = 0;                 // that the factorization took
     int steps = 0;                      // of an iteration that cost less than a new factor; 0: that one is due
     bool is_older = false;              // the last matrix went without a factor of its own: this is that of an earlier one
+    double spent = 0;                   // seconds on iterations for that matrix
+    unsigned own = 0;                   // matrices in a row that got factors of their own where older ones were welcome
 };
 
 /// The structure of the factor numbered from 1, for programs that read it in place.

@@ -16,10 +16,10 @@ namespace vx {
 
 namespace {
 
-/// Iterations that take about as long as a new factorization are still worth it.
-int worthwhile_steps(int kind, double factorization, double solve)
+/// How many a new factorization leaves time for. seconds: of that.
+int worthwhile_steps(bool conjugate_gradients, double seconds, double solve)
 {
-    return int(std::min(3 * kind * factorization / std::max(solve, 1e-10) * 0.45f + 1, 100.0));
+    return int(std::clamp(seconds / std::max(solve, 1e-10) / (conjugate_gradients ? 1 : 2), 0.0, 100.0));
 }
 
 /// The iteration stops when corrections are small beside the first solution. That may have been much too large, or other unknowns are, in their units.
@@ -53,6 +53,7 @@ OldFactorMode::OldFactorMode(const Request& request)
 bool OldFactorMode::keeps_factor(const Request& request, const Analysis& analysis, const Slot& slot) const
 {
     if (!wanted || request.phase / 10 != 2 || request.iparm(Parameter::iteration) < 0 || slot.steps <= (patient ? 0 : 4)) return false;
+    if (!patient && (slot.own & (slot.own - 1)) != 0) return false;         // after 1, 2, 4, 8... new factors that were quicker, an old one has a trial
     if (slot.factor->holds != Factor::Holds::factor) return false;          // an inverse can't solve
     return request.iparm(Parameter::determinant) != 1 && gives_solutions(analysis, solve_options(request, analysis.plan));
 }
@@ -66,23 +67,19 @@ KrylovResult solve_with_old_factor(const Request& r, const Matrix& matrix, const
     const RightSides b(r.values(), r.b, x);
     const double start = wall_seconds();
     solve(b, x);
-    const int kind = std::abs(r.iparm(Parameter::old_factor) % 10);
-    KrylovOptions krylov;
-    krylov.conjugate_gradients = mode.conjugate_gradients;
-    krylov.tolerance = mode.tolerance;
-    krylov.trace = r.messages != 0;
-    const int steps = mode.patient ? krylov.steps : worthwhile_steps(kind, slot.seconds, wall_seconds() - start);
-    if (old_factor && !mode.patient) {      // a new factor leaves nothing to give way to
-        krylov.steps = steps;
-        krylov.checkpoint = steps / 2 + 1;
-    }
+    const double solved = wall_seconds();
+    KrylovOptions krylov{.conjugate_gradients = mode.conjugate_gradients, .tolerance = mode.tolerance, .trace = r.messages != 0};
+    const int steps = mode.patient ? krylov.steps : worthwhile_steps(mode.conjugate_gradients, slot.seconds - slot.spent, solved - start);
+    if (old_factor) krylov.steps = steps;   // a new factor leaves nothing to give way to
 
     const System system{matrix, analysis, factor, options};
     Equations equations(system);
     const auto multiply = [&](const double* in, double* out) { equations.product().multiply(r.columns, in, out); };
-    KrylovResult result;
-    for (int round = 1; result.status == 0; ++round) {
-        const KrylovResult next = improve_with_old_factor(krylov, is_complex(analysis.plan.type), r.n, r.columns, multiply, solve, b, x);
+    const bool complex = is_complex(analysis.plan.type), is_sound = !old_factor && factor.summary.perturbed == 0 && !(complex && mode.conjugate_gradients);
+    const bool is_solved = is_sound && are_solutions(equations, 1e-13, r.columns, b, x);        // by the factor of the matrix itself
+    KrylovResult result{krylov.steps > 0 ? 0 : -3, is_solved};
+    for (int round = 1; !is_solved && result.status == 0; ++round) {
+        const KrylovResult next = improve_with_old_factor(krylov, complex, r.n, r.columns, multiply, solve, b, x);
         result.steps += next.steps;
         // Corrections of what is right already are rounding errors, with which an iteration may break down.
         if (next.status != KrylovResult::no_method && are_solutions(equations, 10 * mode.tolerance, r.columns, b, x)) break;
@@ -92,6 +89,7 @@ KrylovResult solve_with_old_factor(const Request& r, const Matrix& matrix, const
     }
 
     slot.steps = result.status == 0 ? steps : 0;
+    if (old_factor) slot.spent += wall_seconds() - solved;
     if (result.status != 0 && x == r.b) std::copy_n(+b, r.values(), r.b);           // who solves again needs them
     return result;
 }

@@ -43,7 +43,6 @@ struct Determinant {
 class EntryTargets;
 struct OtherFactor;
 enum class Pivots;
-struct InvertedMatrix;
 class NullSpace;
 
 /// Factors that make all equations and unknowns comparable, and the equations' sums of moduli for unknowns of 1 in these units.
@@ -79,7 +78,7 @@ struct Factor {
     double largest = 0;                     // modulus among them, for types without matching
     std::shared_ptr<OtherFactors> others;   // never null where there is a factor
     std::shared_ptr<const OtherFactor> schur_from;     // that the Schur complement came from, since it was better; solves beside it use that one
-    std::shared_ptr<const InvertedMatrix> inverted;     // from another factor, for which this one had to go; it holds nothing then
+    std::shared_ptr<const MatrixCopy> inverted;   // from another factor, for which this one had to go; it holds nothing then
     bool refines_parts = false;             // solves for some equations, too: its pivots are not beyond doubt
     std::shared_ptr<const MatrixCopy> copy; // of the matrix, for solves that see none
     std::shared_ptr<EntryTargets> targets;  // null: this is no small factor that was computed again

@@ -8,33 +8,18 @@
 
 #include "base/error.h"
 #include "base/part_file.h"
+#include "base/random.h"
 #include "base/threads.h"
 #include "inverse/columns.h"
 #include "inverse/places.h"
 #include "solve/other_factors.h"
 #include "solve/other_matrices.h"
 #include "sparse/arrange.h"
+#include "sparse/matrix_copy.h"
 #include "sparse/values.h"
 #include "symbolic/structure.h"
 
 namespace vx {
-
-struct InvertedMatrix {
-    explicit InvertedMatrix(const Matrix& matrix)
-        : type(matrix.type), values(matrix.values, matrix.values + std::size_t(matrix.rows.entries()) * parts(matrix.type))
-    {
-        const Rows& rows = matrix.rows;
-        pattern.n = rows.n;
-        for (int i = 0; i < rows.n; ++i) pattern.start.push_back(rows.end(i));
-        for (int k = 0; k < rows.entries(); ++k) pattern.index.push_back(rows.column(k));
-    }
-    operator Matrix() const { return {type, pattern, values.data()}; }
-
-private:
-    MatrixType type;
-    Pattern pattern;
-    LargeVector<double> values;
-};
 
 namespace {
 
@@ -120,7 +105,7 @@ template <class T> void copy_entries(const Factor& inverse, const InverseMap& ma
 Values take_entries(const Analysis& analysis, std::shared_ptr<Factor>& factor, const Places& places, Keep keep, int threads, InversionTimes& times)
 {
     const InverseMap map(analysis, *factor);
-    Values values = solve_for_places(analysis, *factor, places, true, threads);
+    Values values = solve_beside_factor(analysis, *factor, places, threads);
     const auto work = [&](Factor& target) {
         if (analysis.has_gaps()) {
             target.holds = Factor::Holds::inverse;
@@ -151,22 +136,25 @@ Values take_entries(const Analysis& analysis, std::shared_ptr<Factor>& factor, c
 }
 
 /// What the inverse can be exported from later.
-std::shared_ptr<Factor> without_values(const Factor& factor, const Matrix& matrix)
+std::shared_ptr<Factor> without_values(const Factor& factor, const Matrix& matrix, int threads)
 {
     auto result = std::make_shared<Factor>();
     result->type = factor.type;
     result->options = factor.options;
     result->scaling = factor.scaling;
     result->others = factor.others;
-    result->inverted = std::make_shared<InvertedMatrix>(matrix);
+    result->inverted = std::make_shared<const MatrixCopy>(matrix, threads);
     return result;
 }
 
 struct Found {
-    Values values;
+    Values values = {};
     double error = std::numeric_limits<double>::infinity();     // at most, in relation to the largest entry of each column
+    enum { some, enough, all } digits = some;   // of those that any factor would find. enough: no reason for one that takes long
     const Factor* from = nullptr;       // that is this inverse now, unless it was kept; null: it is gone
-    bool is_right() const { return error <= largest_error; }
+    std::vector<double> errors = {}, noise = {};        // by place; by column, what rounding errors of the matrix itself do
+    std::vector<int> in_doubt = {};     // places that are worth solves for their columns
+    std::shared_ptr<const OtherFactor> other = {};      // that takes these solves; null: the first one
 };
 
 /// Whether the same factorization serves an inverse better with less perturbation, or in double precision, or has to come again. A new analysis takes longer.
@@ -246,17 +234,9 @@ struct Search {
     const Places& places;
     int threads;
     InversionTimes times = {};
-    bool is_limited = false;            // by the condition: rounding errors of the matrix itself have taken the digits that solves would add
-
-    /// For each column.
-    bool solves_take_long() const
-    {
-        constexpr double a_moment = 1e8;                // products
-        const int parts = vx::parts(matrix.type);
-        return double(parts * parts) * analysis.n * double(analysis.lower_values() + analysis.upper_values()) > a_moment;
-    }
 
     static constexpr double much = 500;                 // growth: an inversion may square that, which leaves ten digits
+    static constexpr double a_second = 1e8;             // operations. The last factor may take a hundred times as many
 
     /// Whether solves with the transposed matrix lose digits: an inversion works with rows as they do.
     bool grows_by_rows(const Analysis& a, const Factor& factor) const
@@ -273,37 +253,80 @@ struct Search {
         return losses.of_inversion(largest_by_column(matrix, places, inverse)) <= largest_error;
     }
 
-    /// Inversions lose what solves do, unless numbers grow. Then two of them are compared.
+    /// Inversions lose what solves do, unless numbers grow. Then two of them are compared, and solves mend what they disagree about.
     Found from(const Analysis& a, std::shared_ptr<Factor>& factor, Keep keep)
     {
-        const bool is_definite = factor->type == MatrixType::real_symmetric && std::min(factor->summary.positive, factor->summary.negative) == 0;
-        const bool is_triangle = is_symmetric(factor->type) && !is_symmetric(matrix.type);      // of a general matrix: worth its time if definite
-        is_limited |= is_definite;
-        if (factor->summary.perturbed > 0 || (is_triangle && !is_definite)) return {};
-        const Losses losses({matrix, a, *factor, {.threads = threads}});
-        if (!solves_take_long() && !is_harmless(losses, a, factor)) return {};          // other factors take no time
-        const bool grows = !(losses.growth <= much);
-        if (!grows && losses.change <= largest_error) return {take_entries(a, factor, places, keep, threads, times), losses.change, factor.get()};
-        is_limited = is_limited || (!grows && !grows_by_rows(a, *factor));
-        Found found{in_other_units(a, *factor, 0)};     // the factor stays as it is as long as others may do better
-        if (found.values.empty()) return found;
-        found.error = grows ? std::ranges::max(likely_errors(matrix, places, found.values, in_other_units(a, *factor, 1))) : losses.change;
+        constexpr double a_digit = 0.1;                 // that each step of refinement brings at least
+        if (factor->summary.perturbed > 0) return {};
+        const System system{matrix, a, *factor, {.threads = threads}};
+        const Losses losses(system);
+        if (!(std::isfinite(losses.growth) && losses.change <= a_digit)) return {};
+        const bool is_precise = losses.change <= largest_error;
+        const bool is_sure = losses.growth <= much && (solves_take_long(system) ? is_precise || !grows_by_rows(a, *factor) : is_precise && is_harmless(losses, a, factor));
+        if (is_sure) return {take_entries(a, factor, places, keep, threads, times), losses.change, Found::all, factor.get()};
+        auto copy = std::make_shared<Factor>(*factor);  // the factor stays as it is as long as others may do better
+        return compared(system, take_entries(a, copy, places, Keep::nothing, threads, times), inverted_in_other_units(system, [&](const Matrix& other) {
+            std::shared_ptr<Factor> second = factorize_finely(is_general(factor->type) ? General(other) : other, a, *factor, threads);
+            return second && second->summary.perturbed == 0 ? take_entries(a, second, places, Keep::nothing, threads, times) : Values();
+        }));
+    }
+
+    /// The same inverse with other rounding errors. Nothing where solves for all columns are quick.
+    template <class Invert> Values inverted_in_other_units(const System& system, const Invert& invert)
+    {
+        if (!solves_take_long(system)) return {};
+        const std::size_t parts = vx::parts(matrix.type);
+        const auto change = [&](const Places& places, Values values) {
+            const auto unit = [](int i) { return random_number(i, 0.7, 1.4); };
+            for (std::size_t k = 0; k < values.size(); ++k) values[k] *= unit(places[k / parts].row) * unit(places[k / parts].column);
+            return values;
+        };
+        const Values changed = change(places_of(matrix), {matrix.values, matrix.values + matrix.rows.entries() * parts});
+        return change(places, invert(Matrix{matrix.type, matrix.rows, changed.data()}));
+    }
+
+    /// What another inverse tells of this one. system: has its factor.
+    Found compared(System system, Values values, const Values& other)
+    {
+        Found found{.errors = likely_errors(matrix, places, values, other)};
+        found.values = std::move(values);
+        system.options.transposed = true;               // columns of the inverse are what these solves see
+        found.noise = Losses(system, true).changes;
+        system.options.transposed = false;
+        found.in_doubt = worth_solves(system, places, found.errors, found.noise);
+        mend(found, system.orthogonal || !solves_take_long(system) ? &system : nullptr);
         return found;
     }
 
-    /// least_error: that of the best inverse so far.
-    Found from_other(const Factor& own, Pivots pivots, double least_error, bool& lacks_memory)
+    /// By solves; null: these come later, if no other factor does without.
+    void mend(Found& found, const System* system)
+    {
+        if (system) solve_for_places(*system, places, std::exchange(found.in_doubt, {}), found.values, found.errors);
+        found.error = std::max(std::ranges::max(found.errors), std::ranges::max(found.noise));
+        const bool will_do = in_doubt(places, found.errors, found.noise, analysis.operations > a_second ? enough : largest_error).empty();
+        found.digits = found.error <= largest_error ? Found::all : will_do ? Found::enough : Found::some;
+    }
+
+    Found from_other(const Factor& own, Pivots pivots, bool& lacks_memory)
     {
         const auto other = make_other({.matrix = matrix, .analysis = analysis, .factor = own, .threads = threads}, pivots, lacks_memory);
         if (!other) return {};
         if (const OrthogonalFactor* const orthogonal = other->orthogonal.get()) {
             if (orthogonal->missing() > 0) throw Failure(ErrorClass::numerical, 0, "the matrix is singular");
-            double error = Losses({matrix, analysis, other->factor, {.threads = threads}, orthogonal}).change;
-            Values values = find_places(*orthogonal, matrix, places, threads, least_error > enough && !is_limited, error);
-            return {std::move(values), error};
+            constexpr double much = 1e4;                // whose square leaves eight digits
+            const System system{matrix, analysis, other->factor, {.threads = threads}, orthogonal};
+            const Values values = invert(*orthogonal, matrix, places, threads);
+            return compared(system, values, orthogonal->condition() < much ? values : inverted_in_other_units(system, [&](const Matrix& changed) {
+                const auto second = OrthogonalFactor::of(General(changed), threads, std::numeric_limits<double>::infinity(), orthogonal->structure);
+                return second->missing() > 0 ? Values() : invert(*second, changed, places, threads);
+            }));
         }
         auto factor = std::make_shared<Factor>(std::move(other->factor));
-        return from(*other->analysis, factor, Keep::nothing);
+        Found found = from(*other->analysis, factor, Keep::nothing);
+        if (found.in_doubt.empty()) return found;
+        other->factor = std::move(*factor);
+        found.other = other;
+        return found;
     }
 
     /// Where L has no place for some entries, and solves take longer than a factor that has. Nothing where that fails.
@@ -311,8 +334,8 @@ struct Search {
     try {
         bool lacks_memory = false;
         if (analysis.fixed > 0) {
-            Found found = from_other(own, Pivots::pairs, Found().error, lacks_memory);
-            return found.is_right() ? found : Found();
+            Found found = from_other(own, Pivots::pairs, lacks_memory);
+            return found.error <= largest_error ? found : Found();
         }
         const double work = work_beside_factor(analysis, own, places);
         constexpr double passes = 4, entry = 1000;      // of a factorization that the new inverse takes, and what its analysis does
@@ -333,26 +356,17 @@ struct Search {
         return {};
     }
 
-    /// From a factor of the same matrix in other units, which has other rounding errors. Empty where pivots are replaced.
-    Values in_other_units(const Analysis& a, const Factor& own, int choice)
-    {
-        const Values changed = in_units(matrix, choice);
-        const Matrix other{matrix.type, matrix.rows, changed.data()};
-        const auto factorize = [&](const Matrix& suitable) { return factorize_finely(suitable, a, own, threads); };
-        std::shared_ptr<Factor> factor = own.type == matrix.type ? factorize(other) : is_general(own.type) ? factorize(General(other)) : factorize(Triangle(other));
-        if (!factor || factor->summary.perturbed > 0) return {};
-        return in_units(matrix.type, places, take_entries(a, factor, places, Keep::nothing, threads, times), choice);
-    }
-
     /// From the first of the other factors that is good enough.
     Found from_others(const Factor& own, Found best)
     {
-        constexpr double a_second = 1e8, a_digit = 0.1;         // the last factor may take a hundred times the operations
         bool lacks_memory = false;
-        for (const Pivots pivots : {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::triangle, Pivots::reflections}) {
-            const double will_do = is_limited && solves_take_long() ? a_digit : analysis.operations > a_second ? enough : 0;
-            if (best.is_right() || (pivots >= Pivots::triangle && best.error <= will_do)) break;
-            Found found = from_other(own, pivots, best.error, lacks_memory);
+        for (const Pivots pivots : {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::reflections}) {
+            if (pivots == Pivots::reflections && !best.in_doubt.empty()) {
+                const System first{matrix, analysis, own, {.threads = threads}}, system = best.other ? with_factor(first, *best.other) : first;
+                mend(best, &system);
+            }
+            if (best.digits == Found::all || (best.digits == Found::enough && pivots == Pivots::reflections)) break;
+            Found found = from_other(own, pivots, lacks_memory);
             if (found.error < best.error) best = std::move(found);
         }
         if (std::isinf(best.error) && lacks_memory) throw std::bad_alloc();
@@ -394,14 +408,14 @@ try {
     const Places places = places_of(callers);
     const std::shared_ptr<const MatrixCopy> copy = factor->copy;
     const Matrix& matrix = copy ? *copy : callers;      // which may hold other values by now
-    const std::shared_ptr<Factor> lost = keep == Keep::nothing ? without_values(*factor, matrix) : nullptr;
+    const std::shared_ptr<Factor> lost = keep == Keep::nothing ? without_values(*factor, matrix, threads) : nullptr;
     Search search{matrix, analysis, places, threads};
     const Found found = search.run(factor, keep);
     const bool is_own = found.from == factor.get();
     if (!is_own && keep == Keep::file) with_factor_on_file(*factor, [] {});     // callers count on the files
     if (lost && !is_own) factor = lost;
     std::copy_n(found.values.data(), rows.entries() * std::size_t(parts(callers.type)), values);
-    return {search.times, !found.is_right()};
+    return {search.times, !(found.error <= largest_error)};
 } catch (const std::bad_alloc&) {
     throw Failure(ErrorClass::inversion, 0);
 }
@@ -418,7 +432,7 @@ void copy_inverse(const Analysis& a, const Factor& inverse, int* start, int* row
         Places places;
         for_each_entry([&](int, int i, int j) { places.push_back({a.perm[i], a.row_of(a.perm[j])}); });
         std::ranges::copy(inverse.inverted ? entries_for_export(a, inverse, std::move(places))
-                                           : solve_for_places(a, inverse, places, false, a.plan.threads), values);
+                                           : solve_beside_factor(a, inverse, places, a.plan.threads), values);
         return;
     }
     copy_values(a, inverse, values);

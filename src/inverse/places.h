@@ -36,8 +36,8 @@ private:
     std::vector<int> matched_column_;       // by row; empty: every row is its own
 };
 
-/// Those that a solve with the factor finds. beside_factor: only where it has no place for an entry of the inverse; the others are 0.
-Values solve_for_places(const Analysis& a, const Factor& factor, const Places& places, bool beside_factor, int threads);
+/// By solves, where the factor has no place for an entry of the inverse; the others are 0.
+Values solve_beside_factor(const Analysis& a, const Factor& factor, const Places& places, int threads);
 
 /// Nobody refines an inverse, so it has to prove itself. Larger errors than this, in relation to the largest entry of a column, mean that digits may be lost.
 constexpr double largest_error = 1e-7;
@@ -45,10 +45,21 @@ constexpr double largest_error = 1e-7;
 /// But four digits will do where more would take long.
 constexpr double enough = 1e-4;
 
-/// The same without pivots. Takes solves for all columns of small matrices, else for those that may have lost digits or have places where the transposed
-/// matrix has no entry. Where that takes long, it makes sure of four digits alone, if they are needed and take no more than a minute. error: gets how large
-/// errors may be then, if that is more.
-Values find_places(const OrthogonalFactor& factor, const Matrix& matrix, const Places& places, int threads, bool are_needed, double& error);
+/// Entries of the inverse, NaN where the transposed matrix has none.
+Values invert(const OrthogonalFactor& factor, const Matrix& matrix, const Places& places, int threads);
+
+/// One for each column.
+bool solves_take_long(const System& system);
+
+/// Numbers of places whose errors are larger, those of a column together. noise: what rounding errors of the matrix itself do to each column. No inverse has more
+/// digits than these leave, so they excuse errors; empty: nothing does.
+std::vector<int> in_doubt(const Places& places, const std::vector<double>& errors, const std::vector<double>& noise, double tolerance);
+
+/// Those that are worth solves for their columns: all if that takes a second, else those without excuse.
+std::vector<int> worth_solves(const System& system, const Places& places, const std::vector<double>& errors, const std::vector<double>& noise);
+
+/// Finds entries by solves that are refined, and their errors. numbers: of places, those of a column together.
+void solve_for_places(System system, const Places& places, const std::vector<int>& numbers, Values& values, std::vector<double>& errors);
 
 /// Where a matrix has entries. Those of a general one are followed by the same places in its transpose, where the inverse has its large ones.
 Places places_of(const Matrix& matrix);
@@ -62,20 +73,17 @@ std::vector<double> least_by_column(const Matrix& matrix);
 /// By place, in relation to the largest entry of its column, as another inverse tells that has other rounding errors.
 std::vector<double> likely_errors(const Matrix& matrix, const Places& places, const Values& one, const Values& other);
 
-/// The values of a matrix in other units, in which all rounding errors are others. Its inverse times the same units is that of the first matrix again.
-Values in_units(const Matrix& matrix, int choice);
-Values in_units(MatrixType type, const Places& places, Values values, int choice);
-
-/// What solves with a factor lose, by random right-hand sides.
+/// What solves with a factor lose, by random right-hand sides. by_rounding: changes are what rounding errors of the matrix itself do, with any factor.
 class Losses {
 public:
-    explicit Losses(const System& system);
+    explicit Losses(const System& system, bool by_rounding = false);
 
     /// What an inversion may add to an entry at most, in relation to the largest one of its column.
     double of_inversion(const std::vector<double>& largest_by_column) const;
 
     double growth = 1;              // the largest residual of an equation, in roundings of its terms
     double change = 0;              // what a second solve adds to an unknown, in proportion
+    std::vector<double> changes;    // by unknown
 
 private:
     std::vector<double> by_column_;

@@ -35,7 +35,7 @@ std::vector<Prospect> wanted_ways(const zema_pars& rules, const IterativeCall& c
 template <class T>
 bool is_complete(const CallersSystem<T>& A, double tolerance, std::span<const T> b, std::span<const T> x, const Column& column)
 {
-    return column.residual <= tolerance && !(column.backward > A.off && A.hides_errors(x, b, tolerance));
+    return column.residual <= tolerance && (column.backward <= A.off || A.telling_residual(x, b, tolerance) == tolerance);
 }
 
 /// x := x + change, if that is better. Its roundings are balanced where that is needed.
@@ -89,6 +89,8 @@ private:
     {
         SolverRules rules = rules_;
         rules.tol = tolerance;
+        if (corrections_ == 0 && rules.stop_criterion == 0 && task_.call.may_change)
+            rules.needs = [this](const double* x) { return task_.A.telling_residual({reinterpret_cast<const T*>(x), x_.size()}, task_.b, rules_.tol); };
         run_.emplace(means_->iterations(), rules, task_.call, task_.A, b, x);
     }
 

@@ -51,14 +51,14 @@ private:
 struct ChosenInverse : FactorizedInverse {
     enum Integer { levels = 2, solution, pattern };
     ChosenInverse(precon& M, const smat& A);
-    static void created(precon& M);
+    static void created(precon& M) { with_parameters(&M, {0, 0, 2, 2}, {0, 1, 0.5, 1e-4}); }
 };
 
 /// MFSAI: patterns of powers and LSQR.
 struct PlainInverse : FactorizedInverse {
     enum Integer { levels, solution, pattern, pivots };
     PlainInverse(precon& M, const smat& A);
-    static void created(precon& M);
+    static void created(precon& M) { with_parameters(&M, {2}, {0, 1, 0.5, 1e-4}); }
 };
 
 } // namespace vx

@@ -35,7 +35,7 @@ public:
 private:
     void begin()
     {
-        r0_ = shadow(r_);
+        r0_ = shadow(r_, 1);
         rho_ = dot(r0_, r_);                                            // ρ = r̂·r
         rho_old_ = omega_ = 1;
         alpha_ = 0;                                                     // there is no direction yet

@@ -58,10 +58,11 @@ template <class T> struct CallersSystem : Operator<T> {
         return true;
     }
 
-    /// Whether equations are off that a residual of `tolerance` doesn't show, since that of the largest right-hand side is in units so much larger.
-    bool hides_errors(std::span<const T> x, std::span<const T> b, double tolerance) const
+    /// The residual that shows which equations are off: `tolerance`, or less where that of the largest right-hand side is in units so much larger.
+    double telling_residual(std::span<const T> x, std::span<const T> b, double tolerance) const
     {
         const Comparison& found = compare(x, b);
+        if (!(found.fit.backward > off)) return tolerance;
         std::vector<double> units(b.size());
         entries().each([&](int i, int column, T value) {
             const int j = column - matrix_.rows.base;
@@ -69,10 +70,10 @@ template <class T> struct CallersSystem : Operator<T> {
             if (is_symmetric(matrix_.type)) units[j] = std::max(units[j], std::abs(value));
         });
         const auto smaller = [](T x, T y) { return std::abs(x) < std::abs(y); };
-        const double visible = tolerance * units[std::ranges::max_element(b, smaller) - b.begin()];
+        const double largest = units[std::ranges::max_element(b, smaller) - b.begin()];
         for (std::size_t i = 0; i < b.size(); ++i)
-            if (std::abs(found.r[i]) > off * found.sizes[i] && units[i] < visible) return true;
-        return false;
+            if (std::abs(found.r[i]) > off * found.sizes[i]) tolerance = std::min(tolerance, units[i] / largest);
+        return tolerance;
     }
 
     /// With the caller's numbers.

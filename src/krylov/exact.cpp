@@ -83,8 +83,7 @@ template <class T> bool ExactFactor<T>::explodes()
     const int n = size();
     std::vector<T> b(n), x(n);
     for (int i = 0; i < n; ++i) b[i] = i % 3 - 1.5;
-    double scale = 0;                                       // of the matrix
-    for (const T value : A_.value) scale = std::max(scale, std::abs(value));
+    const double scale = largest(std::span<const T>(A_.value));
     return scale == 0 || !solve(b.data(), x.data()) || !(norm(x) / norm(b) * scale < bearable);
 }
 

@@ -222,6 +222,7 @@ IterativeSolver::Run<T>::Run(IterativeSolver& solver, const SolverRules& rules, 
     precon* const M = solver.M_.get();
     Options options;
     options.tolerance = rules.tol;
+    options.needs = rules.needs;
     options.steps = rules.maxiter;
     options.patience = rules.solver_type == code::bicgstab ? patience_of_bicgstab : rules.MaxItersNoImprovement;
     options.criterion = rules.stop_criterion;

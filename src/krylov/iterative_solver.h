@@ -72,6 +72,7 @@ struct SolverRules : zema_pars {
 
     Make* make = nullptr;               // null: what precon_type stands for
     bool patient = false;               // rows wait for no reason but a tiny pivot
+    std::function<double(const double* x)> needs = nullptr;     // as in Options
 };
 SolverRules rules_for(Way way, const zema_pars& callers, const IterativeCall& call, bool may_be_definite);
 

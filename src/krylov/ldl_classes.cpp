@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "base/timer.h"
+#include "base/vector.h"
 #include "krylov/diffusion.h"
 #include "krylov/ldl_report.h"
 #include "sparse/adjacency.h"
@@ -261,11 +262,9 @@ LdlRules pivots_by(const NeighbourLdl::Rules& by, const smat& A)
     log::status("Setting up ILDL^T with Tridiagonal Pivoting (%e, %4.1e) ...", by.drop, by.fill > 0 ? by.fill : double(A.m));
     require(by.pairs == 0 || by.pairs == 1, "Unknown 2x2 pivoting strategy.");
     LOG_DEBUG(by.pairs == 0 ? " - 2x2 DISABLED." : " - Tridiagonal 2x2 pivoting.");
-    double largest = 0;
-    for (unsigned k = 0; k < A.ia[A.m]; ++k) largest = std::max(largest, std::abs(A.a[k]));
     LdlRules rules;
     rules.pairs = by.pairs == 1 ? LdlRules::Pairs::next : LdlRules::Pairs::none;
-    rules.pair = 0.6180339887498949 / largest;
+    rules.pair = 0.6180339887498949 * pivot_unit(entries<double>(A)) / largest(std::span<const double>(A.a, A.ia[A.m]));
     rules.tiny = LdlRules::Tiny::replace;
     rules.smallest = by.least_pivot;
     rules.before_replacing = rules.keeps_equal = true;

@@ -7,6 +7,7 @@
 #include "krylov/classes.h"
 #include "krylov/lsqr.h"
 #include "krylov/methods.h"
+#include "sparse/norms.h"
 
 namespace vx {
 
@@ -129,16 +130,24 @@ void LocalProblem::pose_square(std::span<const int> rows)
     number(rows);
 }
 
+/// Gives the unknowns units in which their largest coefficients are 1. Sizes shall neither decide about the rank nor cost steps.
+std::vector<double> LocalProblem::equalize()
+{
+    std::vector<double> size = largest_moduli<double>(B_, Side::rows);
+    for (int k = 0; k < B_.rows(); ++k) {
+        if (size[k] == 0) size[k] = 1;
+        for (int entry = B_.start[k]; entry < B_.start[k + 1]; ++entry) B_.value[entry] /= size[k];
+    }
+    return size;
+}
+
 void LocalProblem::solve_densely(std::span<double> x)
 {
-    std::fill(x.begin(), x.end(), 0);
     const int equations = B_.columns, unknowns = B_.rows();
     if (equations == 0 || unknowns == 0) return;
     dense_.assign(std::size_t(equations) * unknowns, 0);
-    std::vector<double> size(unknowns);                         // of their columns, which shall not decide about the rank
-    Entries<double>(B_).each([&](int k, int, double value) { size[k] = std::max(size[k], std::abs(value)); });
-    for (double& s : size) s = s > 0 ? s : 1;
-    Entries<double>(B_).each([&](int k, int place, double value) { dense_[std::size_t(k) * equations + place] = value / size[k]; });
+    const std::vector<double> size = equalize();
+    Entries<double>(B_).each([&](int k, int place, double value) { dense_[std::size_t(k) * equations + place] = value; });
     f_.resize(std::max(equations, unknowns));
     std::vector<int> order(unknowns);
     int rank = 0, info = 0;
@@ -153,13 +162,14 @@ void LocalProblem::solve_densely(std::span<double> x)
 
 void LocalProblem::solve_by_lsqr(double tolerance, int steps, std::span<double> x)
 {
+    const std::vector<double> size = equalize();
     lsqr_output_rec output{};
     solve_lsqr(Rectangle(B_, true), x, f_, {0, tolerance, tolerance, 0, unsigned(steps), 0}, output);
+    for (std::size_t k = 0; k < x.size(); ++k) x[k] /= size[k];
 }
 
 void LocalProblem::solve_by_gmres(std::span<double> x)
 {
-    std::fill(x.begin(), x.end(), 0);
     if (B_.column.empty()) return;
     const log::Level silence(0);
     const OwnedPreconditioner M = new_inner<NeighbourLdl>(view(B_), {.drop = 1e-6, .least_pivot = 1e-8, .fill = 5});
@@ -172,7 +182,6 @@ void LocalProblem::solve_by_gmres(std::span<double> x)
 
 void LocalProblem::solve_exactly(std::span<double> x)
 {
-    std::fill(x.begin(), x.end(), 0);
     if (B_.column.empty()) return;
     const Sparse<double> triangle = upper<double>(B_);
     ExactFactor<double>(triangle, 1).solve(f_.data(), x.data());

@@ -43,7 +43,7 @@ public:
 
     int equations() const { return equations_; }
 
-    // x is 0 where there is no answer.
+    // x comes as 0, and stays so where there is no answer.
 
     void solve_densely(std::span<double> x);                                        // the shortest x that is best
     void solve_by_lsqr(double tolerance, int steps, std::span<double> x);
@@ -63,6 +63,7 @@ private:
     void add(int column);
     void number(std::span<const int> rows);
     int join(int end);
+    std::vector<double> equalize();
 
     Entries<double> A_;
     int longest_;

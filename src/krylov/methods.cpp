@@ -47,13 +47,9 @@ void log_vector(double largest, std::span<const double> shown)
 template <class T> void log_vector(std::span<const T> x)
 {
     if (log::level() < 1) return;
-    double largest = 0;
     std::vector<double> real;
-    for (const T value : x) {
-        largest = std::max(largest, std::abs(value));
-        real.push_back(std::real(value));
-    }
-    log_vector(largest, real);
+    for (const T value : x) real.push_back(std::real(value));
+    log_vector(largest(x), real);
 }
 
 template void log_vector(std::span<const double>);

@@ -67,15 +67,12 @@ private:
         for_each_index(start(int(columns_.size())), [r = r.data(), b = b_](std::int64_t i) { r[i] = b[i] - r[i]; });
     }
 
-    int choose_direction(int step, const Block& r, const Block& shadow, const Block& q, Block& p);
-    int correct(int step, const Block& r, const Block& shadow, Block& q, Block& v);
-
     /// What ends an iteration that has not converged; 0: nothing.
-    int judge(int step, double size, bool checkpoint)
+    int judge(int step, double size)
     {
         if (!(size <= options_.divergence)) return -1;
         best_ = std::min(best_, size);
-        if (checkpoint && std::sqrt(options_.tolerance) < best_) return -2;
+        if (step > options_.steps / 2 && std::sqrt(options_.tolerance) < best_) return -2;
         return step < options_.steps ? 0 : -3;
     }
 
@@ -102,26 +99,6 @@ private:
     double best_ = std::numeric_limits<double>::max();
 };
 
-template <class T> int Iteration<T>::choose_direction(int step, const Block& r, const Block& shadow, const Block& q, Block& p)
-{
-    int status = 0;
-    for_each_open([&](Column& c, std::int64_t at) {
-        if (status != 0) return;
-        status = c.squared.choose_direction(step == 1, n_, &r[at], &shadow[at], &q[at], &p[at]);
-        c.done = status == 0 && c.squared.rho == T(0);
-    });
-    return status;
-}
-
-template <class T> int Iteration<T>::correct(int step, const Block& r, const Block& shadow, Block& q, Block& v)
-{
-    int status = 0;
-    for_each_open([&](Column& c, std::int64_t at) {
-        if (status == 0) status = c.squared.correct(step == 1, n_, &r[at], &shadow[at], &q[at], &v[at], x_ + at);
-    });
-    return status;
-}
-
 template <class T> KrylovResult Iteration<T>::squared()
 {
     Block r(*this), shadow(*this), t(*this), p(*this), q(*this), v(*this);
@@ -142,12 +119,19 @@ template <class T> KrylovResult Iteration<T>::squared()
         s[i] = r[i];
         p[i] = q[i] = 0;
     });
-    for (int step = 1;; ++step) {
-        if (const int status = choose_direction(step, r, shadow, q, p)) return {status, step};
+    for (int step = 1, status = 0;; ++step) {
+        for_each_open([&](Column& c, std::int64_t at) {
+            if (status == 0) status = c.squared.choose_direction(step == 1, n_, &r[at], &shadow[at], &q[at], &p[at]);
+            c.done = c.squared.rho == T(0);
+        });
+        if (status != 0) return {status, step};
         if (all_done()) return {0, step - 1};
         apply(multiply_, p, t);
         apply(precondition_, t, v);                                 // v := M⁻¹ · A · p
-        if (const int status = correct(step, r, shadow, q, v)) return {status, step};
+        for_each_open([&](Column& c, std::int64_t at) {
+            if (status == 0) status = c.squared.correct(step == 1, n_, &r[at], &shadow[at], &q[at], &v[at], x_ + at);
+        });
+        if (status != 0) return {status, step};
         size = 0;
         for_each_open([&](Column& c, std::int64_t at) {
             const double own = measure(c, &v[at]);
@@ -161,7 +145,7 @@ template <class T> KrylovResult Iteration<T>::squared()
         for_each_open([&](Column&, std::int64_t at) {               // r := r - M⁻¹ · A · v
             for_each_index(n_, [r = &r[at], v = &v[at]](std::int64_t i) { r[i] -= v[i]; });
         });
-        if (const int status = judge(step, size, step == options_.checkpoint)) return {status, step};
+        if ((status = judge(step, size)) != 0) return {status, step};
     }
 }
 
@@ -200,7 +184,7 @@ template <class T> KrylovResult Iteration<T>::conjugate()
         ++step;
         print_step("cg", step, size);
         if (all_done()) return {0, step};
-        if (const int status = judge(step, size, step >= options_.checkpoint)) return {status, step};
+        if (const int status = judge(step, size)) return {status, step};
     }
 }
 

@@ -7,8 +7,7 @@ namespace vx {
 struct KrylovOptions {
     bool conjugate_gradients = false;   // real matrices only; else conjugate gradients squared
     double tolerance = 1e-6;            // a column is done when its last correction is smaller, relative to the first solution
-    int steps = 150;                    // at most
-    int checkpoint = 76;                // the step by which half of the wanted digits must be there
+    int steps = 150;                    // at most; after half of them half of the wanted digits must be there
     double divergence = 10000;          // corrections larger than this end the iteration
     bool trace = false;                 // print a line a step
 };

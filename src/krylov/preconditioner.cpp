@@ -29,6 +29,8 @@ void require_entries_inside(const smat& A)
     const bool ordered = rows.start[0] == 0 && std::is_sorted(rows.start, rows.start + rows.n + 1);
     for (int k = 0; ordered && k < rows.entries(); ++k) last = std::max(last, A.ja[k]);
     require(ordered && (rows.entries() == 0 || last < A.n), "Entries of the matrix lie outside. Rows and columns must be numbered from 0.");
+    const bool is_whole = A.sym && A.m == A.n && is_mirrored(rows) && without_loops(rows).entries() > 0;
+    require(!is_whole, "The matrix has both triangles, but sym says that it has one.");
 }
 
 template <class T> void Prepared::convert(unsigned wants, Sparse<T>& own)

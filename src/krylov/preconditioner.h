@@ -46,7 +46,7 @@ enum Wants : unsigned {
 /// A count for M.iparam.
 inline int clamped(std::int64_t count) { return int(std::min<std::int64_t>(count, std::numeric_limits<int>::max())); }
 
-/// Throws when a record has rows or columns that don't exist.
+/// Throws when a record has rows or columns that don't exist, or both triangles where one is announced.
 void require_entries_inside(const smat& A);
 
 /// A matrix as a class wants it: the caller's, or a converted copy that lives as long as this.

@@ -37,7 +37,7 @@ private:
     void begin()
     {
         v_ = r_;
-        w_ = shadow(r_);
+        w_ = shadow(r_, 1e-7);                                          // in symmetric systems the best one is r
         precondition<T>(M_, v_, y_);                                    // y = M⁻¹ v
         rho_ = norm(y_);
         xi_ = norm(w_);

@@ -21,9 +21,8 @@ namespace {
 /// The largest column sum; 1 for a matrix of zeros.
 double norm_of(const Entries<double>& A, const char* name)
 {
-    const std::vector<double> sums = sums_of_moduli(A, Side::columns);
-    const double norm = sums.empty() ? 0 : *std::max_element(sums.begin(), sums.end());
-    if (norm >= 1e-16) return norm;
+    const double norm = largest(sums_of_moduli(A, Side::columns));
+    if (norm > 0) return norm;
     log::error("Norm of %s is ZERO!!", name);
     return 1;
 }

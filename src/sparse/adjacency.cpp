@@ -40,22 +40,6 @@ Pattern transposed(const Rows rows, std::span<const int> row_of)
     return result;
 }
 
-/// Whether each entry has its mirror image. Tells so only where the columns left of the diagonal ascend. Each row is read up to where the
-/// entries of earlier rows have their images.
-bool is_mirrored(const Rows rows)
-{
-    std::vector<int> read(rows.n);
-    for (int i = 0; i < rows.n; ++i) read[i] = rows.first(i);
-    for (int i = 0; i < rows.n; ++i)
-        for (int p = read[i], end = rows.end(i); p < end; ++p) {
-            const int j = rows.column(p);
-            if (j == i) continue;
-            if (j < i || read[j] == rows.end(j) || rows.column(read[j]) != i) return false;
-            ++read[j];
-        }
-    return true;
-}
-
 /// How many of these numbers are in this relation to the one before them.
 template <class Relation> VECTORIZED int count_steps(const int* numbers, int count, const Relation& relation)
 {
@@ -105,6 +89,20 @@ void check_pattern(const Rows& rows, bool triangle)
             seen[j] = i;
         }
     }
+}
+
+bool is_mirrored(const Rows rows)
+{
+    std::vector<int> read(rows.n);                              // each row up to where the entries of earlier rows have their images
+    for (int i = 0; i < rows.n; ++i) read[i] = rows.first(i);
+    for (int i = 0; i < rows.n; ++i)
+        for (int p = read[i], end = rows.end(i); p < end; ++p) {
+            const int j = rows.column(p);
+            if (j == i) continue;
+            if (j < i || read[j] == rows.end(j) || rows.column(read[j]) != i) return false;
+            ++read[j];
+        }
+    return true;
 }
 
 Pattern adjacency_of_triangle(const Rows upper)

@@ -13,6 +13,9 @@ bool is_sorted(Rows rows, bool triangle);
 /// entries, or entries left of the diagonal in a triangle. Unsorted rows and missing diagonal entries are fine.
 void check_pattern(const Rows& rows, bool triangle);
 
+/// Whether each entry of a square matrix has its mirror image. Tells so only where the columns left of the diagonal ascend.
+bool is_mirrored(Rows rows);
+
 /// Row i of the result, of n, comes from row row_of(i): number(column) of those entries for which keep(i, column) holds.
 template <class RowOf, class Number, class Keep> Pattern filtered(const Rows rows, int n, const RowOf& row_of, const Number& number, const Keep& keep)
 {

@@ -31,10 +31,7 @@ template <class T> double frobenius_norm(const Entries<T>& A)
         A.each([&](int i, int j, T value) { sum += (A.triangle && i != j ? 2 : 1) * std::norm(value / unit); });
         return sum;
     };
-    return root_of_squares(squares, [&] {
-        const std::vector<double> sizes = largest_moduli(A, Side::rows);
-        return std::accumulate(sizes.begin(), sizes.end(), 0.0, [](double most, double size) { return std::max(most, size); });
-    });
+    return root_of_squares(squares, [&] { return largest(largest_moduli(A, Side::rows)); });
 }
 
 template <class T> std::vector<double> sums_of_moduli(const Entries<T>& A, Side side)

@@ -16,6 +16,7 @@ constexpr unsigned no_pattern = 2147483647;
 /// Pivots and first columns for the factorized classes; both belong to the caller.
 precon* with_pivots(precon* M, bitvec* blocks, perm* first)
 {
+    if (!M) return nullptr;
     M->reserved1 = blocks;
     M->reserved2 = first;
     return M;
@@ -28,24 +29,14 @@ extern "C" {
 EXPORT precon* precon_xfsai_create_param(bitvec* blocks, perm* first, unsigned levels, unsigned pattern, unsigned solution, double delta,
                                          double sigma, double rho, double eps)
 {
-    precon* const M = precon_xfsai_create();
-    if (!M) return nullptr;
-    M->iparam[ChosenInverse::levels] = int(levels);
-    M->iparam[ChosenInverse::solution] = int(solution);
-    M->iparam[ChosenInverse::pattern] = int(pattern);
-    return with_pivots(with_parameters(M, {}, {delta, sigma, rho, eps}), blocks, first);
+    return with_pivots(with_parameters(precon_xfsai_create(), {0, 0, int(levels), int(solution), int(pattern)}, {delta, sigma, rho, eps}), blocks, first);
 }
 
 EXPORT precon* precon_mfsai_create_param(unsigned levels, bitvec* blocks, perm* first, unsigned strategy, unsigned pattern,
                                          unsigned solution, double delta, double sigma, double rho, double eps)
 {
-    precon* const M = precon_mfsai_create();
-    if (!M) return nullptr;
-    M->iparam[PlainInverse::levels] = int(levels);
-    M->iparam[PlainInverse::solution] = int(solution);
-    M->iparam[PlainInverse::pattern] = int(pattern);
-    M->iparam[PlainInverse::pivots] = int(strategy);
-    return with_pivots(with_parameters(M, {}, {delta, sigma, rho, eps}), blocks, first);
+    return with_pivots(with_parameters(precon_mfsai_create(), {int(levels), int(solution), int(pattern), int(strategy)}, {delta, sigma, rho, eps}),
+                       blocks, first);
 }
 
 EXPORT precon* precon_spaindiag_create_param(int n_diag) { return with_parameters(precon_spaindiag_create(), {n_diag}); }

@@ -8,6 +8,7 @@
 #include "api/records/matrices.h"
 #include "api/records/records.h"
 #include "base/log.h"
+#include "base/vector.h"
 #include "dense/symmetric.h"
 #include "sparse/algebra.h"
 #include "sparse/arrange.h"
@@ -260,10 +261,7 @@ EXPORT void sbmat_free(sbmat* S)
 
 EXPORT void sbmat_print_block_norms(sbmat* S)
 {
-    print_norms(S, [](const auto& A) {
-        const std::vector<double> sums = sums_of_moduli(A, Side::columns);
-        return *std::max_element(sums.begin(), sums.end());
-    });
+    print_norms(S, [](const auto& A) { return largest(sums_of_moduli(A, Side::columns)); });
 }
 
 EXPORT void sbmat_print_block_row_sums(sbmat* S)

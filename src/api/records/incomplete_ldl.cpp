@@ -36,28 +36,14 @@ EXPORT precon* precon_mildlt_create_param(int drop_style, int preorder_style, in
                                           int* iparm, double* dparm, double kappa, double fill, double droptol, double schur_droptol,
                                           double pivot_tol_1x1, double pivot_tol_2x2)
 {
-    using Slot = MultilevelLdl;
-    precon* const M = precon_mildlt_create();
+    precon* const M = with_parameters(precon_mildlt_create(),
+                                      {drop_style, small_pivot, max_fill_strat, pivot22, preorder_style, max_levels, min_level_size, compensation},
+                                      {droptol, pivot_tol_1x1, fill, kappa, schur_droptol, pivot_tol_2x2, 0, double(condest)});
     if (!M) return nullptr;
-    M->iparam[Slot::threshold] = drop_style;
-    M->iparam[Slot::order] = preorder_style;
-    M->iparam[Slot::levels] = max_levels;
-    M->iparam[Slot::smallest] = min_level_size;
-    M->iparam[Slot::fill_strategy] = max_fill_strat;
-    M->iparam[Slot::compensation] = compensation;
     M->reserved1 = target;
-    M->rparam[Slot::strategy] = condest;
-    M->iparam[Slot::tiny] = small_pivot;
-    M->iparam[Slot::pairs] = pivot22;
     M->is_complex = unsigned(is_complex);
     M->direct_iparm = iparm;
     M->direct_dparm = dparm;
-    M->rparam[Slot::growth] = kappa;
-    M->rparam[Slot::fill] = fill;
-    M->rparam[Slot::drop] = droptol;
-    M->rparam[Slot::thin] = schur_droptol;
-    M->rparam[Slot::tiny_size] = pivot_tol_1x1;
-    M->rparam[Slot::pair] = pivot_tol_2x2;
     return M;
 }
 

@@ -65,6 +65,7 @@ public:
     ~AggregationClass();
     void set_up(precon& M, const smat& A);
     void apply(const vec& x, vec& y);
+    void apply_transposed(const vec& x, vec& y);
     aml& object() { return *object_; }
 
 private:

@@ -94,8 +94,7 @@ EXPORT double print_residual(smat* A, vec* x, vec* b)
             const std::span<const T> solution = values<T>(*x), right = values<T>(*b);
             std::vector<T> rest(right.begin(), right.end());
             multiply<T>(entries<T>(*A), solution, rest, -1, 1);
-            const std::vector<double> sums = sums_of_moduli(entries<T>(*A), Side::columns);
-            const double of_A = sums.empty() ? 0 : *std::max_element(sums.begin(), sums.end());
+            const double of_A = largest(sums_of_moduli(entries<T>(*A), Side::columns));
             vec record = view(std::span<T>(rest));
             const double of_x = vec_euclid_norm(x), of_b = vec_euclid_norm(b), of_rest = vec_euclid_norm(&record);
             log::empty_line();
