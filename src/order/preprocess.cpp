@@ -131,13 +131,14 @@ bool is_dissipative(const Rows rows, const double* values, std::span<const int> 
 }
 
 /// Makes 1 of diagonal entries, and for constraints, which have none and root 0, of the largest entry that they share with variables. Null where entries
-/// between variables stay larger than `strongest`, or are fewer than those of constraints. root: the inverse one of each diagonal entry.
+/// between variables stay larger than `strongest`, are fewer than those of constraints, or far more. root: the inverse one of each diagonal entry.
 std::shared_ptr<const Scaling> scaling_by_roots(const Matrix& matrix, const std::vector<double>& root, double strongest)
 {
+    constexpr int many = 30;
     const Rows rows = matrix.rows;
     Scaling factors{std::vector<double>(rows.n), std::vector<double>(rows.n)};          // at first the largest entries
     double largest = 0;
-    std::int64_t more = 0;
+    std::int64_t between = 0, of_constraints = 0;
     with_magnitudes(matrix, [&](const auto& magnitude) {
         for (int i = 0; i < rows.n; ++i)
             for (int k = rows.first(i), end = rows.end(i); k < end; ++k) {
@@ -146,10 +147,11 @@ std::shared_ptr<const Scaling> scaling_by_roots(const Matrix& matrix, const std:
                 factors.row[i] = std::max(factors.row[i], across);
                 factors.column[j] = std::max(factors.column[j], size * root[i]);
                 largest = std::max(largest, inside);
-                more += (inside > 0) - (root[i] == 0 && across > 0);
+                between += inside > 0;
+                of_constraints += root[i] == 0 && across > 0;
             }
     });
-    if (!(largest <= strongest && more > 0)) return nullptr;
+    if (!(largest <= strongest) || of_constraints > between || (of_constraints > 0 && of_constraints < between / many)) return nullptr;
     for (std::vector<double>* side : {&factors.row, &factors.column})
         for (int i = 0; i < rows.n; ++i) (*side)[i] = root[i] > 0 ? root[i] : 1 / (*side)[i];
     return scaling_by(std::move(factors));
@@ -294,7 +296,7 @@ Preprocessing look_at_diagonal(const Matrix& matrix, const Plan& plan, bool may_
 /// many, that doubles the work, and few do no harm in other places.
 bool leave_constraints(const Matrix& matrix, Preprocessing& result)
 {
-    constexpr double fewest = 0.01, most = 0.4;         // constraints an equation
+    constexpr double fewest = 0.035, most = 0.4;        // constraints an equation
     constexpr double strongest = 1e5, large = 0.1;      // scaled entries: between variables, and between a constraint and one that serves it
     const Rows& rows = matrix.rows;
     std::vector<double> root(rows.n);
