@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <cstdint>
@@ -30,7 +31,9 @@ double tiny_pivot(const Job& job, double size)
     const double exponent = std::abs(double(job.options.perturbation));
     const double eps = exponent == 0 ? 0 : std::exp(-exponent * 2.302585092994046);
     if (!is_symmetric(job.matrix.type) || eps == 0) return eps;
-    return size == 0 ? eps : size >= 1 ? eps / std::sqrt(size) : eps * std::sqrt(size);
+    if (size == 0) return eps;
+    const double entries = job.scaling ? 1 : size;                      // tiny in some units: the root would pass them
+    return size >= 1 ? eps / std::sqrt(size) : std::min(eps * std::sqrt(size), std::sqrt(eps) * entries);
 }
 
 /// By factor column, whether the matrix has -0 on the diagonal; empty: nowhere. Optimisers mean -δ with δ = 0 there, and constraints that repeat

@@ -130,6 +130,33 @@ bool is_dissipative(const Rows rows, const double* values, std::span<const int> 
     return true;
 }
 
+/// Makes 1 of diagonal entries, and for constraints, which have none and root 0, of the largest entry that they share with variables. Null where entries
+/// between variables stay larger than `strongest`, are fewer than those of constraints, or far more. root: the inverse one of each diagonal entry.
+std::shared_ptr<const Scaling> scaling_by_roots(const Matrix& matrix, const std::vector<double>& root, double strongest)
+{
+    constexpr int many = 30;
+    const Rows rows = matrix.rows;
+    Scaling factors{std::vector<double>(rows.n), std::vector<double>(rows.n)};          // at first the largest entries
+    double largest = 0;
+    std::int64_t between = 0, of_constraints = 0;
+    with_magnitudes(matrix, [&](const auto& magnitude) {
+        for (int i = 0; i < rows.n; ++i)
+            for (int k = rows.first(i), end = rows.end(i); k < end; ++k) {
+                const int j = rows.column(k);
+                const double size = magnitude(k), across = size * root[j], inside = across * root[i];
+                factors.row[i] = std::max(factors.row[i], across);
+                factors.column[j] = std::max(factors.column[j], size * root[i]);
+                largest = std::max(largest, inside);
+                between += inside > 0;
+                of_constraints += root[i] == 0 && across > 0;
+            }
+    });
+    if (!(largest <= strongest) || of_constraints > between || (of_constraints > 0 && of_constraints < between / many)) return nullptr;
+    for (std::vector<double>* side : {&factors.row, &factors.column})
+        for (int i = 0; i < rows.n; ++i) (*side)[i] = root[i] > 0 ? root[i] : 1 / (*side)[i];
+    return scaling_by(std::move(factors));
+}
+
 /// The scaling of circuits of resistors, capacitors and coils, with the currents of these among the unknowns. There pivots may come from the
 /// diagonal in any order, though they are small beside the entries of coils: rows that moved for the sake of these would double the fill.
 /// Null for other matrices, and where factors could grow too much.
@@ -138,16 +165,10 @@ bool is_dissipative(const Rows rows, const double* values, std::span<const int> 
 std::shared_ptr<const Scaling> scaling_of_dissipative(const Matrix& matrix, std::span<const int> diagonal)
 {
     constexpr double strongest = 32;                    // scaled entry. Pivots grow with its square
-    const Rows rows = matrix.rows;
-    if (!matrix.values || is_complex(matrix.type) || !is_dissipative(rows, matrix.values, diagonal)) return nullptr;
-    std::vector<double> factor(rows.n);
-    for (int i = 0; i < rows.n; ++i) factor[i] = 1 / std::sqrt(std::abs(matrix.values[diagonal[i]]));
-    for (int i = 0; i < rows.n; ++i) {
-        double largest = 0;
-        for (int k = rows.first(i), end = rows.end(i); k < end; ++k) largest = std::max(largest, std::abs(matrix.values[k]) * factor[rows.column(k)]);
-        if (!(largest * factor[i] <= strongest)) return nullptr;
-    }
-    return scaling_by({factor, factor});
+    if (!matrix.values || is_complex(matrix.type) || !is_dissipative(matrix.rows, matrix.values, diagonal)) return nullptr;
+    std::vector<double> root(diagonal.size());
+    std::ranges::transform(diagonal, root.begin(), [&](int k) { return 1 / std::sqrt(std::abs(matrix.values[k])); });
+    return scaling_by_roots(matrix, root, strongest);
 }
 
 /// Adds to the diagonal what rows are to gain at least before they leave their places: many patterns are nearly symmetric, and without that the
@@ -271,6 +292,30 @@ Preprocessing look_at_diagonal(const Matrix& matrix, const Plan& plan, bool may_
     return result;
 }
 
+/// Whether the rows of a general matrix stay, though it has constraints, as a flow with pressure has them: these wait for their pivots then. Where there are
+/// many, that doubles the work, and few do no harm in other places.
+bool leave_constraints(const Matrix& matrix, Preprocessing& result)
+{
+    constexpr double fewest = 0.035, most = 0.4;        // constraints an equation
+    constexpr double strongest = 1e5, large = 0.1;      // scaled entries: between variables, and between a constraint and one that serves it
+    const Rows& rows = matrix.rows;
+    std::vector<double> root(rows.n);
+    for (int i = 0; i < rows.n; ++i) {
+        int own = -1;
+        for (int k = rows.first(i), end = rows.end(i); k < end; ++k) own = rows.column(k) == i ? k : own;
+        if (own >= 0) root[i] = magnitude(matrix, own);
+    }
+    const auto constraints = double(std::ranges::count(root, 0));
+    if (constraints < fewest * rows.n || constraints > most * rows.n || !separable_blocks(rows, {}).of.empty()) return false;
+    for (double& r : root) r = r > 0 ? 1 / std::sqrt(r) : 0;
+    result.scaling = scaling_by_roots(matrix, root, strongest);
+    if (!result.scaling) return false;
+    result.blocks.emplace();
+    result.favours_diagonal = true;
+    for (const double r : root) result.needs.push_back(r > 0 ? 0 : large);
+    return true;
+}
+
 /// Pairs that are so likely that nobody has to ask for them, unless the order is given or has to meet other wishes.
 Preprocessing pair_without_values(const Rows& rows, const Plan& plan)
 {
@@ -284,12 +329,12 @@ Preprocessing pair_without_values(const Rows& rows, const Plan& plan)
 
 } // namespace
 
-Preprocessing preprocess(const Matrix& matrix, Plan plan)
+Preprocessing preprocess(const Matrix& matrix, Plan plan, bool may_wait)
 {
     return allocating(Area::ordering, [&] {
         if (plan.matching == Plan::Matching::none) return pair_without_values(matrix.rows, plan);
         Preprocessing result = look_at_diagonal(matrix, plan, plan.prefers_diagonal);
-        if (result.scaling) return result;
+        if (result.scaling || (may_wait && plan.prefers_diagonal && plan.scaling && leave_constraints(matrix, result))) return result;
         Matching matching = match(matrix, plan, result.blocks);
         result.favours_diagonal = plan.prefers_diagonal;
         if (result.blocks && leaves_blocks(*result.blocks, matching.row_of)) result.blocks.reset();

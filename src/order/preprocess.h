@@ -19,10 +19,12 @@ struct Preprocessing {
     std::optional<DiagonalBlocks> blocks{}; // if somebody looked for them: see separable_blocks()
     bool favours_diagonal = false;          // rows may have stayed where others would have given the columns more
     bool paired_by_pattern = false;         // nobody looked at the values
+    std::vector<double> needs{};            // general types whose constraints stay in their places: see Constraints
 };
 
 /// Finds the heaviest matching of the leading block (without Schur equations) and, for symmetric types, its 1×1 and 2×2 pivots.
-Preprocessing preprocess(const Matrix& matrix, Plan plan);
+/// may_wait: the order of elimination may be one that constraints need. Then those of general matrices can do without a matching.
+Preprocessing preprocess(const Matrix& matrix, Plan plan, bool may_wait = false);
 
 /// The scaling for new values under the same plan; null when it has none.
 std::shared_ptr<const Scaling> rescale(const Matrix& matrix, Plan plan);

@@ -215,6 +215,7 @@ std::shared_ptr<Analysis> build(const Matrix& matrix, const Plan& plan, const Pr
     a->entries = matrix.rows.entries();
     a->pattern = PatternPrint(matrix.rows);
     a->matched_row = found.matched_row;
+    a->has_constraints = !found.needs.empty();
     if (plan.scaling) a->scaling = found.scaling;
 
     find_structure(*a, matrix, found, perm);
@@ -242,7 +243,7 @@ std::shared_ptr<const Analysis> analyse(const Matrix& matrix, const Plan& plan, 
         prepare_heap(matrix.rows.n, matrix.rows.entries());
         Stopwatch watch(plan.timed);
         allocating(Area::ordering, [&] { check_pattern(matrix.rows, is_symmetric(plan.type)); });
-        const Preprocessing found = preprocess(matrix, plan);
+        const Preprocessing found = preprocess(matrix, plan, may_separate(plan));
         const double seconds = watch.lap();
         const auto a = build(matrix, plan, found, perm);
         a->seconds.ordering += seconds;

@@ -12,7 +12,7 @@ namespace vx {
 Constraints::Constraints(const Matrix& matrix, const Scaling* scaling, const std::vector<double>& needs)
     : is_constraint_(needs.size()), balanced_(needs.size())
 {
-    const auto scale = [&](int i) { return scaling ? scaling->row[i] : 1.0; };
+    if (needs.empty()) return;
     for (std::size_t i = 0; i < needs.size(); ++i) is_constraint_[i] = needs[i] > 0;
     std::vector<std::complex<double>> sum(needs.size());
     std::vector<double> sizes(needs.size());
@@ -20,10 +20,10 @@ Constraints::Constraints(const Matrix& matrix, const Scaling* scaling, const std
     for (int i = 0; i < matrix.rows.n; ++i)
         for (int k = matrix.rows.first(i); k < matrix.rows.end(i); ++k) {
             const int j = matrix.rows.column(k);
-            if (is_constraint_[i] == is_constraint_[j]) continue;
+            if (is_constraint_[i] == is_constraint_[j] || (is_general(matrix.type) && is_constraint_[j])) continue;        // once
             const int variable = is_constraint_[i] ? j : i, constraint = i + j - variable;
             const double size = magnitude(matrix, k);
-            const bool large = needs[variable] == 0 && size * scale(i) * scale(j) >= needs[constraint];
+            const bool large = needs[variable] == 0 && size * (scaling ? scaling->row[i] * scaling->column[j] : 1) >= needs[constraint];
             links.push_back({variable, constraint, large});
             links.push_back({constraint, variable, large});
             sizes[variable] += size;
@@ -167,6 +167,7 @@ Ordering Constraints::delayed(const Ordering& ordering) const
     follow(int(ordering.perm.size()));
     elimination.take_rest(ordering.perm);
     result.perm = std::move(elimination.order);
+    result.bytes = ordering.bytes;
     return result;
 }
 

@@ -193,7 +193,7 @@ Ordering find_order(const Pattern& graph, const Plan& plan, const Pairs& pairs, 
     const bool any_groups = leading < graph.n || plan.block > 1;
     Ordering ordering = !pairs.empty() ? order_pairs(graph, leading, pairs, options, known)
                         : any_groups   ? order_groups(graph, group_blocks(leading, std::max(plan.block, 1)), cheapest)
-                                       : cheapest(graph, {});
+                                       : pairs.constraints().delayed(cheapest(graph, {}));
     gather_domains(ordering);
     return ordering;
 }

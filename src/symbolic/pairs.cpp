@@ -15,7 +15,7 @@ constexpr double usable = 0.01;         // smaller pivots would let the rest of 
 } // namespace
 
 Pairs::Pairs(const Matrix& matrix, const Preprocessing& found)
-    : partner_(found.partner), between_(partner_.size()), diagonal_(partner_.size()), matrix_(matrix), scaling_(found.scaling)
+    : partner_(found.partner), needs_(found.needs), between_(partner_.size()), diagonal_(partner_.size()), matrix_(matrix), scaling_(found.scaling)
 {
     if (partner_.empty() || found.paired_by_pattern) return;        // no diagonal entry counts as usable then: pairs stay together
     const auto scale = [&](int i) { return scaling_ ? scaling_->row[i] : 1.0; };
@@ -32,6 +32,7 @@ Pairs::Pairs(const Matrix& matrix, const Preprocessing& found)
 Constraints Pairs::constraints() const
 {
     constexpr double least_share = 0.1;
+    if (empty()) return Constraints(matrix_, scaling_.get(), needs_);
     std::vector<double> needs(partner_.size());
     for (int i = 0; i < matrix_.rows.n; ++i) {
         const bool loose = is_loose(i);

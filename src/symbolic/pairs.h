@@ -30,7 +30,7 @@ public:
     bool is_loose(int i) const;
     bool any_loose() const;
 
-    /// The equations that need another one before them when loose pairs are not eliminated together.
+    /// The equations that need another one before them when loose pairs are not eliminated together, or when there are no pairs.
     Constraints constraints() const;
 
     /// The matrix, enlarged so that pairs share a supernode: all of them or those that are not loose.
@@ -38,6 +38,7 @@ public:
 
 private:
     std::vector<int> partner_;
+    std::vector<double> needs_;         // without pairs
     std::vector<double> between_;       // the entry between both equations, scaled
     std::vector<double> diagonal_;      // in relation to it
     Matrix matrix_;
