@@ -342,12 +342,11 @@ private:
         const auto solve = [&](const T* b, T* x, int columns) {
             return direct.has_factor() && direct.solve(reinterpret_cast<const double*>(b), reinterpret_cast<double*>(x), columns);
         };
-        const auto solve_with_remedies = [&](int k, int columns) {
-            const auto* const b = reinterpret_cast<const double*>(right_side(k).data());
-            return direct.has_factor() && direct.solve_refined(matrix_of(call_), b, reinterpret_cast<double*>(solution(k).data()), columns);
+        const auto solve_with_remedies = [&](const T* b, T* x, int columns) {
+            return direct.has_factor() && direct.solve_refined(matrix_of(call_), reinterpret_cast<const double*>(b), reinterpret_cast<double*>(x), columns);
         };
         std::vector<Column> found(call_.columns, {.residual = HUGE_VAL});       // what isn't solved is far off
-        const auto look = [&](int k) {
+        const auto look = [&](int k, const auto& solve) {
             const std::span<const T> b = right_side(k);
             const std::span<T> x = solution(k);
             found[k].residual = A_.residual(x, b, &found[k].backward);
@@ -360,13 +359,13 @@ private:
         int unsolved = first;
         do
             if (solve(right_side(unsolved).data(), solution(unsolved).data(), call_.columns - unsolved))
-                while (unsolved < call_.columns && look(unsolved)) ++unsolved;
+                while (unsolved < call_.columns && look(unsolved, solve)) ++unsolved;
         while (unsolved < call_.columns && direct.reconsider(matrix_of(call_), !(found[unsolved].residual <= rules_.tol)) &&
                (factorize(direct), true));              // else each solve would take remedies
-        const bool has_helped = unsolved < call_.columns && solve_with_remedies(unsolved, call_.columns - unsolved);
+        const bool has_helped = unsolved < call_.columns && solve_with_remedies(right_side(unsolved).data(), solution(unsolved).data(), call_.columns - unsolved);
         for (int k = unsolved; k < call_.columns; ++k) {
-            const bool is_refused = !has_helped && !solve_with_remedies(k, 1);
-            look(k);
+            const bool is_refused = !has_helped && !solve_with_remedies(right_side(k).data(), solution(k).data(), 1);
+            look(k, solve_with_remedies);
             if (is_refused && found[k].residual <= rules_.tol) found[k].residual = HUGE_VAL;        // x only grew until b was small beside it
         }
 
