@@ -39,19 +39,22 @@ public:
         return gains_ && !are_best() ? correct([this](const auto&, const auto&) { return gains_ && !are_best(); }) : 0;
     }
 
-    /// Whether no x has a worse verdict, or leaves more than `most` of an equation where the matrix may be nearly singular.
-    bool are(Verdict worst, double most = std::numeric_limits<double>::infinity())
+    /// The columns that have a worse verdict, or leave more than `most` of an equation where the matrix may be nearly singular.
+    std::vector<int> beyond(Verdict worst, double most = std::numeric_limits<double>::infinity())
     {
         const auto is = [&](const Quality& x) { return judge(x, proof_) <= worst; };
-        if (!std::ranges::all_of(fits_, [&](const Fit& fit) { return is({fit.backward, fit, fit}); })) return false;
-        if (proof_.is_regular) return true;
         const std::int64_t length = equations_.length();
-        for (std::size_t k = 0; k < fits_.size(); ++k)
-            if (fits_[k].backward > most || !is(equations_.look_again(fits_[k], b_ + k * length, &x_[k * length]))) return false;
-        return true;
+        std::vector<int> result;
+        for (int k = 0; k < std::ssize(fits_); ++k) {
+            const Fit& fit = fits_[k];
+            const bool holds = is({fit.backward, fit, fit});
+            if (!holds || (!proof_.is_regular && (fit.backward > most || !is(equations_.look_again(fit, b_ + k * length, &x_[k * length])))))
+                result.push_back(k);
+        }
+        return result;
     }
     /// Whether another step is not worth it, either.
-    bool are_best() { return are(Verdict::accepted, proof_.all_digits); }
+    bool are_best() { return beyond(Verdict::accepted, proof_.all_digits).empty(); }
 
     double residual = 0, correction = 0;            // norm and squared norm of the last step, over all columns at once
 
