@@ -290,5 +290,45 @@ TEST(Refinement, TellsWhenSignsOfPivotsMeanNothing)
     EXPECT_GT(sure, 15);
 }
 
+/// A grid of points with flows between neighbours. diagonal: 0 where nothing else leaves them.
+template <class Flow> Problem network(int type, int width, int length, Complex diagonal, Flow&& flow)
+{
+    const int n = width * length;
+    std::vector<Entry> entries;
+    Vector sum(n);
+    for (int i = 0; i < n; ++i)
+        for (const int j : {i % width < width - 1 ? i + 1 : n, i + width}) {
+            if (j >= n) continue;
+            entries.insert(entries.end(), {{i, j, -flow(i, j)}, {j, i, -flow(i, j)}});
+            sum[i] += flow(i, j), sum[j] += flow(i, j);
+        }
+    for (int i = 0; i < n; ++i) entries.push_back({i, i, diagonal == 0. ? sum[i] : diagonal});
+    return from_entries(type, n, entries);
+}
+
+/// A drum of which one tone is `damping` away, and a closed box with two fluids into which more flows than leaves. Rounding errors could explain either b.
+TEST(Refinement, TellsLongSolutionsFromNone)
+{
+    const double pi = std::acos(-1);
+    for (const int type : {6, 13})
+        for (const double damping : {1e-12, 1e-13}) {
+            constexpr int width = 12, length = 17;
+            const double tone = 2 * std::cos(pi * (width / 3) / (width + 1)) + 2 * std::cos(pi * (length / 2) / (length + 1));
+            Problem p = network(type, width, length, {tone, damping}, [](int, int) { return 1.; });
+            Vector b(2 * p.n), x;
+            for (int i = 0; i < p.n; ++i) b[2 * i] = std::sin(i + 1.);
+            EXPECT_EQ(Solver(type).call(13, p, b, x), 0) << type << ", " << damping;
+            const Vector image = p.times(x);
+            for (std::size_t i = 0; i < b.size(); ++i) EXPECT_NEAR(image[i], b[i], 0.01);
+        }
+    for (const auto& [type, side] : {std::pair(1, 25), {1, 33}, {2, 27}, {2, 33}, {-2, 25}, {11, 33}}) {
+        const auto density = [side = side](int i) { return i % side < 0.3 * side && i / side < 0.7 * side ? 1200. : 1.2; };
+        Problem p = network(type, side, side, 0, [&, side = side](int i, int j) { return 2. * side * side / (density(i) + density(j)); });
+        Vector b(p.n), x;
+        for (int i = 0; i < p.n; ++i) b[i] = std::sin(3. * (i % side) / side) + 1;
+        EXPECT_EQ(Solver(type).call(13, p, b, x), -4) << type << ", " << side;
+    }
+}
+
 } // namespace
 } // namespace vx::test
