@@ -285,6 +285,30 @@ TEST(Refinement, SolvesMatricesWhoseLargeEntriesMoved)
         }
 }
 
+/// Rows were matched to entries that nearly vanish in all later matrices, as the gains of transistors do beside capacitances. Only the first of these pays for that.
+TEST(Refinement, IsSoonOverWhereAMatchingIsOld)
+{
+    constexpr int n = 40;
+    const auto circuit = [](double own, double next, unsigned seed) {
+        const Vector r = random_vector(3 * n, seed);
+        std::vector<Entry> entries;
+        for (int i = 0; i < n; ++i)
+            entries.insert(entries.end(), {{i, i, own * (2 + r[i])}, {i, (i + 1) % n, next * (2 + r[n + i])}, {i, (i + 7) % n, 0.3 * own * r[2 * n + i]}});
+        return from_entries(11, n, entries);
+    };
+    Solver s(11);
+    Problem first = circuit(1e-6, 1, 1);
+    Vector b(n, 1), x;
+    ASSERT_EQ(s.call(12, first), 0);
+    ASSERT_EQ(s.call(33, first, b, x), 0);
+    for (unsigned seed = 2; seed < 6; ++seed) {
+        Problem p = circuit(1, 1e-6, seed);
+        ASSERT_EQ(s.call(22, p), 0);
+        ASSERT_EQ(s.call(33, p, b, x), 0);
+        if (seed > 2) { EXPECT_LE(s.iparm(7), 2) << seed; }
+    }
+}
+
 /// A singular network comes first. What it taught must not spoil the next one, which is a good one, though the old matching costs it as many pivots.
 TEST(Refinement, SolvesSmallEquationsAfterASingularMatrix)
 {
