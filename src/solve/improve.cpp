@@ -23,11 +23,13 @@ struct Answer {
 
 class Search {
 public:
-    Search(const System& system, Equations& equations, int columns, const double* b, double* x)
+    Search(const System& system, Equations& equations, const std::vector<int>& columns, const double* b, double* x)
         : system_(system), equations_(equations), first_{system.matrix, system.analysis, system.factor, system.options.threads}
     {
-        for (; columns > 0; --columns, b += system.length(), x += system.length())
-            answers_.push_back({.b = b, .x = x, .is_final = !is_finite(system.length(), b)});
+        for (const std::int64_t k : columns) {
+            const double* const own = b + k * system.length();
+            answers_.push_back({.b = own, .x = x + k * system.length(), .is_final = !is_finite(system.length(), own)});
+        }
     }
 
     Verdict run(RefineResult& result);
@@ -133,7 +135,7 @@ Verdict Search::run(RefineResult& result)
 
 } // namespace
 
-Verdict improve(const System& system, Equations& equations, int columns, const double* b, double* x, RefineResult& result)
+Verdict improve(const System& system, Equations& equations, const std::vector<int>& columns, const double* b, double* x, RefineResult& result)
 {
     return Search(system, equations, columns, b, x).run(result);
 }

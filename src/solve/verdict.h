@@ -17,7 +17,7 @@ struct System;
 //    closed mould full of rubber, only its tiny compressibility tells the mean pressure.
 //
 // Where 2 or 3 fail, a trial decides. A known vector that is about as large as x is multiplied by A, and the solver has to find it again by the means that led to x.
-// If that is off by 3e-3 of its size at most, 2 is met, and for 3 x has to fit about as well as it did. What isn't accepted goes to other factors.
+// If that is off by 5e-3 of its size at most, 2 is met, and for 3 x has to fit about as well as it did. What isn't accepted goes to other factors.
 
 /// How well x fits.
 struct Quality {
