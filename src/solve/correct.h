@@ -20,7 +20,7 @@ template <class T, class Solve, class Look, class GoesOn>
 int correct(std::span<T> x, std::span<T> trial, std::span<double> distance, Solve&& solve, Look&& look, GoesOn&& goes_on)
 {
     const std::int64_t size = x.size(), columns = distance.size(), length = size / columns;
-    std::vector<T> change(size);
+    LargeVector<T> change(size);
     std::vector<double> now(columns);
     int steps = 0;
     bool goes = true;
