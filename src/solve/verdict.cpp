@@ -19,7 +19,10 @@ double left_of_b(const Fit& fit)
 }
 
 /// Conditions 1 and 2.
-bool is_determined(const Quality& x, const Proof& proof) { return x.backward <= proof.equations && (left_of_b(x) <= 1 || proof.has_passed()); }
+bool is_determined(const Quality& x, const Proof& proof)
+{
+    return x.backward <= proof.equations && (left_of_b(x) <= 1 || (proof.has_passed() && distance(x, proof) <= 1));
+}
 
 /// x meets b as a whole to eight digits.
 bool meets_b(const Quality& x)
@@ -62,9 +65,11 @@ Proof proof_for_other(const System& with, const System& callers)
 
 double distance(const Quality& x, const Proof& proof)
 {
-    constexpr double about = 3, four_digits = 1e-4;
-    const double known = proof.trial && proof.trial->error <= four_digits ? about * std::max(proof.trial->fit, rounding) : 0;
-    return x.backward / std::min(std::max(known, proof.rounding), proof.equations);
+    constexpr double about = 3, four_digits = 1e-4, thirteen_digits = 1e-13;
+    const bool tells = proof.has_passed() && (proof.trial->error <= four_digits || proof.trial->fit <= thirteen_digits);
+    const double known = tells ? about * std::max(proof.trial->fit, vx::rounding) : 0;
+    const double rounding = left_of_b(x) <= 1 ? proof.rounding : std::min(proof.rounding, proof.all_digits);
+    return x.backward / std::min(std::max(known, rounding), proof.equations);
 }
 
 bool needs_trial(const Quality& x, const Proof& proof)
