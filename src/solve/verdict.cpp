@@ -65,8 +65,8 @@ Proof proof_for_other(const System& with, const System& callers)
 
 double distance(const Quality& x, const Proof& proof)
 {
-    constexpr double about = 3, four_digits = 1e-4, thirteen_digits = 1e-13;
-    const bool tells = proof.has_passed() && (proof.trial->error <= four_digits || proof.trial->fit <= thirteen_digits);
+    constexpr double about = 3, thirteen_digits = 1e-13;
+    const bool tells = proof.has_passed() && std::min(proof.trial->fit, proof.trial->error) <= thirteen_digits;
     const double known = tells ? about * std::max(proof.trial->fit, vx::rounding) : 0;
     const double rounding = left_of_b(x) <= 1 ? proof.rounding : std::min(proof.rounding, proof.all_digits);
     return x.backward / std::min(std::max(known, rounding), proof.equations);
