@@ -190,7 +190,7 @@ Found Solution::found(const Quality& best)
     const Quality& now = best_.quality;
     const bool drifts = vx::drifts(best, now.fitted.terms, now);
     if (drifts) look_for_known(most_iterations);
-    return {verdict(), now, proof_.is_own, is_singular(), drifts && !proof_.has_passed()};
+    return {verdict(), now, proof_.is_own, is_singular(), drifts && !proof_.has_passed(), proof_.has_passed()};
 }
 
 } // namespace vx

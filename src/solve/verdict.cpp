@@ -18,11 +18,15 @@ double left_of_b(const Fit& fit)
     return fit.right_side == 0 ? 0 : (fit.residual + rounding * fit.terms) / (five_digits * fit.right_side);
 }
 
-/// Conditions 1 and 2. Where x fits worse than the known solution did, its error is larger by as much.
+/// Conditions 1 and 2, as far as the trial doesn't tell otherwise. Where x fits worse than the known solution did, its error is larger by as much.
 bool is_determined(const Quality& x, const Proof& proof)
 {
-    const auto error = [&] { return proof.trial->error * x.backward / std::clamp(proof.trial->fit, rounding, thirteen_digits); };
-    return x.backward <= proof.equations && (left_of_b(x) <= 1 || (proof.has_passed() && (distance(x, proof) <= 1 || error() <= some_digits)));
+    constexpr double a_digit = 0.1;
+    const bool is_short = left_of_b(x) <= 1;
+    if (!(x.backward <= proof.equations) || !proof.trial || proof.trial->is_singular) return x.backward <= proof.equations && is_short;
+    if (distance(x, proof) <= 1) return is_short || proof.has_passed();
+    const double error = proof.trial->error * std::max(1., x.backward / std::clamp(proof.trial->fit, rounding, thirteen_digits));
+    return error <= (is_short ? a_digit : some_digits);
 }
 
 /// x meets b as a whole to eight digits.

@@ -89,6 +89,7 @@ struct Found {
     bool is_own = true;             // the factor is that of the caller
     bool is_singular = false;       // the matrix turned out to be
     bool drifts = false;            // from the best x so far
+    bool is_proven = false;         // by a trial
 
     bool is_better_than(const Found& best) const;
     /// Whether no other factor needs to look for a better x.
