@@ -106,12 +106,12 @@ bool Search::gives_way() const
     return system_.factor.summary.perturbed > few_pivots && most_iterations * double(answers_.size()) > steps_worth_pairs(first_);
 }
 
-/// Whether each x will do. In large systems it would take seconds to find more digits, or one that meets small equations, too.
+/// Whether each x will do. In large systems it would take seconds to find one that has more digits, or meets small equations, too.
 bool Search::will_do() const
 {
     constexpr double large = 1e8, some = 1e5;           // operations, of which a factor without pivots may take a hundred times as many
     return std::ranges::all_of(answers_, [operations = first_.analysis.operations](const Answer& a) {
-        return a.is_final || (a.best.is_proven ? operations > some && a.best.verdict <= Verdict::singular : operations > large && a.best.verdict <= Verdict::digits_missing);
+        return a.is_final || (a.best.verdict <= Verdict::singular && operations > (a.best.is_proven ? some : large));
     });
 }
 
