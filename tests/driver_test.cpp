@@ -633,7 +633,7 @@ TEST(Driver, ImaginaryPartsOnAHermitianDiagonalCountAsZero)
 {
     struct Way { const char* name; std::vector<int> phases; int parameter, value; };
     const Way ways[] = {{"at once", {13}, 8, 0}, {"step by step", {11, 22, 33}, 8, 2}, {"matched", {13, 23, 33}, 13, 1},
-                        {"with an older factor", {13, 23}, 4, 1}, {"with the determinant", {12, 33}, 33, 1}};
+                        {"with an older factor", {13, 23}, 4, -1}, {"with the determinant", {12, 33}, 33, 1}};
     for (const int type : {4, -4})
         for (const Problem& p : {random_grid(type, 9, 8, 1, 5), from_entries(type, 2, {{0, 0, 2}, {1, 1, 3}})})
             for (const Way& way : ways)
