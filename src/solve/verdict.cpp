@@ -23,7 +23,8 @@ bool is_determined(const Quality& x, const Proof& proof)
 {
     constexpr double a_digit = 0.1;
     const bool is_short = left_of_b(x) <= 1;
-    if (!(x.backward <= proof.equations) || !proof.trial || proof.trial->is_singular) return x.backward <= proof.equations && is_short;
+    if (!(x.backward <= proof.equations)) return false;
+    if (!proof.trial || proof.trial->is_singular) return is_short;
     if (distance(x, proof) <= 1) return is_short || proof.has_passed();
     const double error = proof.trial->error * std::max(1., x.backward / std::clamp(proof.trial->fit, rounding, thirteen_digits));
     return error <= (is_short ? a_digit : some_digits);

@@ -16,8 +16,8 @@ struct System;
 // 3. Rounding errors are all that r consists of: |r| ≤ 1e-13·s, and less where pivots were replaced. Such equations are nearly met long before x is right. In a
 //    closed mould full of rubber, only its tiny compressibility tells the mean pressure.
 //
-// Where 2 or 3 fail, a trial decides. A known vector that is about as large as x is multiplied by A, and the solver has to find it again by the means that led to x.
-// If that is off by 5e-3 of its size at most, 2 is met, and for 3 x has to fit about as well as it did. What isn't accepted goes to other factors.
+// Where one of them fails, a trial decides. A known vector that is about as large as x is multiplied by A, and the solver has to find it again by the means that led to
+// x. If that is off by 5e-3 of its size at most, and x fits about as well, x is right. What isn't accepted goes to other factors.
 
 /// How well x fits.
 struct Quality {
@@ -58,7 +58,7 @@ Proof proof_for_other(const System& with, const System& callers);
 enum class Verdict {
     accepted,           // error 0, like the next two
     digits_missing,     // conditions 1 and 2 are met, but not 3
-    singular,           // pivots were replaced, of which callers hear, and x meets b as a whole, but not each equation
+    singular,           // x meets b as a whole, but not each equation. Pivots were replaced, of which callers hear, or a trial has shown that x is right
     wrong,              // none of these: error -4, or -2 if there was no memory for another factor
     contradiction       // error -4 at once. Some combination of equations has no unknowns left, but a part of b, or b isn't finite
 };
