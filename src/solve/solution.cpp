@@ -172,6 +172,20 @@ void Solution::prove(int most)
     if (needs_trial(best_.quality, proof_)) look_for_known(most);
 }
 
+/// Whether another step would change no unknown by much, whatever small equations say. Those that are next to zero don't count.
+bool Solution::is_settled() const
+{
+    constexpr double little = 1e-3, next_to_nothing = 1e-20;
+    const std::int64_t length = equations_.length(), parts = equations_.parts();
+    const auto size = [=](const double* v, std::int64_t i) { return parts == 1 ? std::abs(v[i]) : std::hypot(v[i], v[i + 1]); };
+    std::vector<double> change(length);
+    with_.solve(1, best_.residual.data(), change.data());
+    double largest = 0, most = 0;
+    for (std::int64_t i = 0; i < length; i += parts) largest = std::max(largest, size(x_, i));
+    for (std::int64_t i = 0; i < length; i += parts) most = std::max(most, size(change.data(), i) / (size(x_, i) + next_to_nothing * largest));
+    return most <= little;
+}
+
 int Solution::improve()
 {
     if (with_.analysis.plan.unrefined && !with_.orthogonal) return 0;
@@ -180,6 +194,7 @@ int Solution::improve()
     steps += iterate(most_iterations);
     prove();
     steps += shorten();
+    if (best_.quality.backward > proof_.equations && proof_.has_passed() && !is_settled()) proof_.trial->error = 1;
     const bool may_contradict = !with_.orthogonal && !with_.factor.others->helped_before && verdict() == Verdict::wrong;
     is_contradiction_ = may_contradict && contradicts(with_, best_.residual, b_, longest());
     return steps;
@@ -190,7 +205,7 @@ Found Solution::found(const Quality& best)
     const Quality& now = best_.quality;
     const bool drifts = vx::drifts(best, now.fitted.terms, now);
     if (drifts) look_for_known(most_iterations);
-    return {verdict(), now, proof_.is_own, is_singular(), drifts && !proof_.has_passed(), proof_.has_passed()};
+    return {verdict(), now, proof_.is_own, is_singular(), drifts && !proof_.has_passed(), proof_.proves(now) && is_settled()};
 }
 
 } // namespace vx

@@ -42,6 +42,7 @@ private:
     std::vector<double> missed_by(const double* x) const;
     double error(const double* x) const;
     double longest() const;
+    bool is_settled() const;
     void look_for_null_vector();
     void look_for_known(int most);
 

@@ -46,6 +46,12 @@ double left_of_b(const Quality& x)
 
 bool Proof::has_passed() const { return trial && !trial->is_singular && trial->error <= some_digits; }
 
+bool Proof::proves(const Quality& x) const
+{
+    constexpr double four_digits = 1e-4;
+    return has_passed() && trial->error * std::max(1., x.backward / std::max(trial->fit, rounding)) <= four_digits;
+}
+
 Proof proof_for(const System& with)
 {
     const Factor& factor = with.factor;

@@ -46,6 +46,8 @@ struct Proof {
 
     /// The known vector was found again.
     bool has_passed() const;
+    /// It tells that x has four digits, whatever small equations say.
+    bool proves(const Quality& x) const;
 };
 
 /// What is asked of an x from this factor: less of one in single precision, three digits and six; more where pivots were replaced, and all digits that there are
