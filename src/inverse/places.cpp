@@ -101,7 +101,7 @@ Values solve_beside_factor(const Analysis& a, const Factor& factor, const Places
 
 bool solves_take_long(const System& system)
 {
-    constexpr double a_moment = 1e8;
+    constexpr double a_moment = 2e8;
     return work_of_solves(system, system.analysis.n) > a_moment;
 }
 

@@ -306,7 +306,7 @@ bool leave_constraints(const Matrix& matrix, Preprocessing& result)
         if (own >= 0) root[i] = magnitude(matrix, own);
     }
     const auto constraints = double(std::ranges::count(root, 0));
-    if (constraints < fewest * rows.n || constraints > most * rows.n || !separable_blocks(rows, {}).of.empty()) return false;
+    if (constraints <= fewest * rows.n || constraints > most * rows.n || !separable_blocks(rows, {}).of.empty()) return false;
     for (double& r : root) r = r > 0 ? 1 / std::sqrt(r) : 0;
     result.scaling = scaling_by_roots(matrix, root, strongest);
     if (!result.scaling) return false;

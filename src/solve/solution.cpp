@@ -105,15 +105,19 @@ int Solution::iterate(int most)
 /// Rounding errors make solutions of singular systems as long as they can. Solves anew without what the matrix makes nothing of.
 int Solution::shorten()
 {
+    constexpr double two_digits = 0.01;
     const bool lacks_columns = with_.orthogonal && with_.orthogonal->missing() > 0, has_replaced = with_.orthogonal ? proof_.is_doubtful : with_.factor.summary.perturbed > 0;
-    if (with_.null_space || verdict() == Verdict::wrong || !(lacks_columns || (has_replaced && best_.quality.is_long()))) return 0;
+    const bool may_be_long = has_replaced && best_.quality.is_long() && (verdict() != Verdict::accepted || left_of_b(best_.quality) > 1 || (proof_.trial && proof_.trial->error > two_digits));
+    if (with_.null_space || verdict() == Verdict::wrong || !(lacks_columns || may_be_long)) return 0;
     const auto null_space = NullSpace::of(with_, equations_);
     if (null_space->is_empty()) return 0;
     System without = with_;
     without.null_space = null_space.get();
     std::vector<double> x(equations_.length());
     without.solve(1, b_, x.data());
-    Solution shorter(equations_, without, proof_, b_, x.data());
+    Proof proof = proof_;
+    proof.trial.reset();                                // that was of a longer one
+    Solution shorter(equations_, without, proof, b_, x.data());
     const int steps = shorter.refine();
     if (shorter.verdict() > Verdict::digits_missing || !(left_of_b(shorter.best_.quality) < left_of_b(best_.quality))) return steps;
     std::ranges::copy(x, x_);
@@ -205,7 +209,7 @@ Found Solution::found(const Quality& best)
     const Quality& now = best_.quality;
     const bool drifts = vx::drifts(best, now.fitted.terms, now);
     if (drifts) look_for_known(most_iterations);
-    return {verdict(), now, proof_.is_own, is_singular(), drifts && !proof_.has_passed(), proof_.proves(now) && is_settled()};
+    return {verdict(), now, proof_.is_own, is_singular(), drifts && !proof_.has_passed()};
 }
 
 } // namespace vx

@@ -46,12 +46,6 @@ double left_of_b(const Quality& x)
 
 bool Proof::has_passed() const { return trial && !trial->is_singular && trial->error <= some_digits; }
 
-bool Proof::proves(const Quality& x) const
-{
-    constexpr double four_digits = 1e-4;
-    return has_passed() && trial->error * std::max(1., x.backward / std::max(trial->fit, rounding)) <= four_digits;
-}
-
 Proof proof_for(const System& with)
 {
     const Factor& factor = with.factor;
@@ -113,7 +107,8 @@ bool Found::is_better_than(const Found& best) const
 bool Found::is_final() const
 {
     if (verdict == Verdict::accepted || verdict == Verdict::contradiction) return true;
-    return is_singular ? verdict <= Verdict::singular : !is_own && verdict == Verdict::digits_missing;
+    constexpr double twelve_digits = 1e-12;             // with less, another factor may have all
+    return is_singular ? verdict <= Verdict::singular : !is_own && verdict == Verdict::digits_missing && quality.backward <= twelve_digits;
 }
 
 } // namespace vx

@@ -46,8 +46,6 @@ struct Proof {
 
     /// The known vector was found again.
     bool has_passed() const;
-    /// It tells that x has four digits, whatever small equations say.
-    bool proves(const Quality& x) const;
 };
 
 /// What is asked of an x from this factor: less of one in single precision, three digits and six; more where pivots were replaced, and all digits that there are
@@ -91,7 +89,6 @@ struct Found {
     bool is_own = true;             // the factor is that of the caller
     bool is_singular = false;       // the matrix turned out to be
     bool drifts = false;            // from the best x so far
-    bool is_proven = false;         // by a trial
 
     bool is_better_than(const Found& best) const;
     /// Whether no other factor needs to look for a better x.

@@ -23,7 +23,7 @@ Constraints::Constraints(const Matrix& matrix, const Scaling* scaling, const std
             if (is_constraint_[i] == is_constraint_[j] || (is_general(matrix.type) && is_constraint_[j])) continue;        // once
             const int variable = is_constraint_[i] ? j : i, constraint = i + j - variable;
             const double size = magnitude(matrix, k);
-            const bool large = needs[variable] == 0 && size * (scaling ? scaling->row[i] * scaling->column[j] : 1) >= needs[constraint];
+            const bool large = needs[variable] == 0 && (scaling ? size * scaling->row[i] * scaling->column[j] : size) >= needs[constraint];
             links.push_back({variable, constraint, large});
             links.push_back({constraint, variable, large});
             sizes[variable] += size;
