@@ -71,11 +71,12 @@ Proof proof_for_other(const System& with, const System& callers)
 
 double distance(const Quality& x, const Proof& proof)
 {
-    constexpr double about = 3;
-    const bool tells = proof.has_passed() && std::min(proof.trial->fit, proof.trial->error) <= thirteen_digits;
-    const double known = tells ? about * std::max(proof.trial->fit, vx::rounding) : 0;
-    const double rounding = left_of_b(x) <= 1 ? proof.rounding : std::min(proof.rounding, proof.all_digits);
-    return x.backward / std::min(std::max(known, rounding), proof.equations);
+    constexpr double next_to_nothing = 1e-15;
+    const double usual = left_of_b(x) <= 1 ? proof.rounding : std::min(proof.rounding, proof.all_digits);
+    double known = 0;                                   // how well x has to fit, as the known solution tells
+    if (proof.has_passed() && std::min(proof.trial->fit, proof.trial->error) <= thirteen_digits) known = 3 * std::max(proof.trial->fit, rounding);
+    else if (proof.trial && !proof.has_passed() && proof.trial->fit <= next_to_nothing) known = 15 * std::max(proof.trial->fit, rounding);     // there is no more to tell
+    return x.backward / std::min(std::max(known, usual), proof.equations);
 }
 
 bool needs_trial(const Quality& x, const Proof& proof)
