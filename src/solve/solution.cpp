@@ -106,9 +106,10 @@ int Solution::iterate(int most)
 int Solution::shorten()
 {
     constexpr double two_digits = 0.01;
-    const bool lacks_columns = with_.orthogonal && with_.orthogonal->missing() > 0, has_replaced = with_.orthogonal ? proof_.is_doubtful : with_.factor.summary.perturbed > 0;
-    const bool may_be_long = has_replaced && best_.quality.is_long() && (verdict() != Verdict::accepted || left_of_b(best_.quality) > 1 || (proof_.trial && proof_.trial->error > two_digits));
-    if (with_.null_space || verdict() == Verdict::wrong || !(lacks_columns || may_be_long)) return 0;
+    const bool lacks_columns = with_.orthogonal && with_.orthogonal->missing() > 0;
+    const bool may_be_long = best_.quality.is_long() && (with_.orthogonal ? proof_.is_doubtful : with_.factor.summary.perturbed > 0);
+    const bool will_do = verdict() == Verdict::accepted && left_of_b(best_.quality) <= 1 && !(proof_.trial && proof_.trial->error > two_digits);
+    if (with_.null_space || verdict() == Verdict::wrong || !(lacks_columns || (may_be_long && !will_do))) return 0;
     const auto null_space = NullSpace::of(with_, equations_);
     if (null_space->is_empty()) return 0;
     System without = with_;
@@ -198,7 +199,7 @@ int Solution::improve()
     steps += iterate(most_iterations);
     prove();
     steps += shorten();
-    if (best_.quality.backward > proof_.equations && proof_.has_passed() && !is_settled()) proof_.trial->error = 1;
+    if (best_.quality.backward > proof_.equations && proof_.has_passed() && !is_settled()) proof_.trial->error = 1;         // it tells nothing of x
     const bool may_contradict = !with_.orthogonal && !with_.factor.others->helped_before && verdict() == Verdict::wrong;
     is_contradiction_ = may_contradict && contradicts(with_, best_.residual, b_, longest());
     return steps;
