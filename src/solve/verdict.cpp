@@ -10,7 +10,7 @@ namespace vx {
 
 namespace {
 
-constexpr double rounding = 0x1p-53, thirteen_digits = 1e-13, some_digits = 5e-3;
+constexpr double rounding = 0x1p-53, thirteen_digits = 1e-13, twelve_digits = 1e-12, eight_digits = 1e-8, some_digits = 5e-3;
 
 double left_of_b(const Fit& fit)
 {
@@ -28,13 +28,6 @@ bool is_determined(const Quality& x, const Proof& proof)
     if (distance(x, proof) <= 1) return is_short || proof.has_passed();
     const double error = proof.trial->error * std::max(1., x.backward / std::clamp(proof.trial->fit, rounding, thirteen_digits));
     return error <= (is_short ? a_digit : some_digits);
-}
-
-/// x meets b as a whole to eight digits.
-bool meets_b(const Quality& x)
-{
-    constexpr double eight_digits = 1e-8;
-    return x.given.residual <= eight_digits * x.given.right_side;
 }
 
 } // namespace
@@ -87,7 +80,8 @@ bool needs_trial(const Quality& x, const Proof& proof)
 Verdict judge(const Quality& x, const Proof& proof)
 {
     if (is_determined(x, proof)) return distance(x, proof) <= 1 ? Verdict::accepted : Verdict::digits_missing;
-    return left_of_b(x) <= 1 && ((proof.is_own && proof.has_passed()) || (proof.is_doubtful && meets_b(x))) ? Verdict::singular : Verdict::wrong;
+    const bool will_do = (proof.is_own && proof.has_passed()) || (proof.is_doubtful && x.given.residual <= eight_digits * x.given.right_side);
+    return will_do && left_of_b(x) <= 1 ? Verdict::singular : Verdict::wrong;
 }
 
 bool is_short(double backward, double share) { return share > 0 && left_of_b({.residual = backward, .right_side = share, .terms = 1}) <= 1; }
@@ -108,7 +102,6 @@ bool Found::is_better_than(const Found& best) const
 bool Found::is_final() const
 {
     if (verdict == Verdict::accepted || verdict == Verdict::contradiction) return true;
-    constexpr double twelve_digits = 1e-12;             // with less, another factor may have all
     return is_singular ? verdict <= Verdict::singular : !is_own && verdict == Verdict::digits_missing && quality.backward <= twelve_digits;
 }
 

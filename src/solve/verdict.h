@@ -91,7 +91,7 @@ struct Found {
     bool drifts = false;            // from the best x so far
 
     bool is_better_than(const Found& best) const;
-    /// Whether no other factor needs to look for a better x.
+    /// Whether no other factor needs to look for a better x. Where fewer than twelve digits are right, one may have all.
     bool is_final() const;
 };
 
