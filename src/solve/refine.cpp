@@ -119,6 +119,7 @@ RefineResult solve_whole(const System& system, const RefineOptions& refine, std:
     const bool is_best = !may_refine && is_positive(factor.type) && is_finite(size, x);         // there are no pivots to choose for another factor
     if (is_best || (!asked && must_hold(system, refine.bounds.get(), columns, b, x))) return result;
 
+    const ThreadLimit limit(system.options.threads);    // long vectors would take all that the caller has
     const auto has_own_matrix = [&] { return is_own ? *is_own : *(is_own = fingerprint(system.matrix) == factor.matrix); };
     Equations equations(system);
     constexpr std::int64_t much = 1 << 20;              // numbers: more of them leave the cache between one pass and the next
