@@ -143,8 +143,9 @@ double Solution::error(const double* x) const { return equations_.norm(missed_by
 void Solution::look_for_null_vector()
 {
     constexpr double rounding = 1e-14, two_digits = 0.01;
-    if (best_.quality.backward > proof_.equations || error(x_) <= two_digits) return;
-    const Fit fit = equations_.image(missed_by(x_).data());
+    const std::vector<double> missed = missed_by(x_);
+    if (best_.quality.backward > proof_.equations || equations_.norm(missed.data()) <= two_digits * equations_.norm(known_)) return;
+    const Fit fit = equations_.image(missed.data());
     is_singular_ |= fit.residual < rounding * fit.terms;
 }
 
@@ -185,9 +186,9 @@ bool Solution::is_settled() const
     const auto size = [=](const double* v, std::int64_t i) { return parts == 1 ? std::abs(v[i]) : std::hypot(v[i], v[i + 1]); };
     std::vector<double> change(length);
     with_.solve(1, best_.residual.data(), change.data());
-    double largest = 0, most = 0;
-    for (std::int64_t i = 0; i < length; i += parts) largest = std::max(largest, size(x_, i));
-    for (std::int64_t i = 0; i < length; i += parts) most = std::max(most, size(change.data(), i) / (size(x_, i) + next_to_nothing * largest));
+    const double nothing = next_to_nothing * largest(std::span<const double>(x_, length));
+    double most = 0;
+    for (std::int64_t i = 0; i < length; i += parts) most = std::max(most, size(change.data(), i) / (size(x_, i) + nothing));
     return most <= little;
 }
 
