@@ -24,7 +24,7 @@ bool is_determined(const Quality& x, const Proof& proof)
     constexpr double a_digit = 0.1;
     const bool is_short = left_of_b(x) <= 1;
     if (!(x.backward <= proof.equations)) return false;
-    if (!proof.trial || proof.trial->is_singular) return is_short;
+    if (!proof.trial || (proof.trial->is_singular && !proof.has_passed())) return is_short;
     if (distance(x, proof) <= 1) return is_short || proof.has_passed();
     const double error = proof.trial->error * std::max(1., x.backward / std::clamp(proof.trial->fit, rounding, thirteen_digits));
     return error <= (is_short ? a_digit : some_digits);
@@ -37,7 +37,7 @@ double left_of_b(const Quality& x)
     return std::isfinite(x.backward) ? std::max(left_of_b(x.given), left_of_b(x.fitted)) : std::numeric_limits<double>::infinity();
 }
 
-bool Proof::has_passed() const { return trial && !trial->is_singular && trial->error <= some_digits; }
+bool Proof::has_passed() const { return trial && trial->error <= some_digits; }
 
 Proof proof_for(const System& with)
 {
