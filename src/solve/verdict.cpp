@@ -21,13 +21,13 @@ double left_of_b(const Fit& fit)
 /// Conditions 1 and 2, as far as the trial doesn't tell otherwise. Where x fits worse than the known solution did, its error is larger by as much.
 bool is_determined(const Quality& x, const Proof& proof)
 {
-    constexpr double a_digit = 0.1;
+    constexpr double a_digit = 0.1, all_of_b = 1e5;
     const bool is_short = left_of_b(x) <= 1;
     if (!(x.backward <= proof.equations)) return false;
     if (!proof.trial || (proof.trial->is_singular && !proof.has_passed())) return is_short;
     if (distance(x, proof) <= 1) return is_short || proof.has_passed();
     const double error = proof.trial->error * std::max(1., x.backward / std::clamp(proof.trial->fit, rounding, thirteen_digits));
-    return error <= (is_short ? a_digit : some_digits);
+    return left_of_b(x) <= all_of_b && error <= (proof.is_doubtful ? some_digits : a_digit);
 }
 
 } // namespace
@@ -67,7 +67,7 @@ double distance(const Quality& x, const Proof& proof)
     constexpr double next_to_nothing = 1e-15;
     const double usual = left_of_b(x) <= 1 ? proof.rounding : std::min(proof.rounding, proof.all_digits);
     double known = 0;                                   // how well x has to fit, as the known solution tells
-    if (proof.has_passed() && std::min(proof.trial->fit, proof.trial->error) <= thirteen_digits) known = 3 * std::max(proof.trial->fit, rounding);
+    if (proof.has_passed() && std::min(proof.trial->fit, proof.trial->error) <= proof.all_digits) known = 3 * std::max(proof.trial->fit, rounding);
     else if (proof.trial && !proof.has_passed() && proof.trial->fit <= next_to_nothing) known = 15 * std::max(proof.trial->fit, rounding);     // there is no more to tell
     return x.backward / std::min(std::max(known, usual), proof.equations);
 }
