@@ -33,6 +33,7 @@ private:
     /// Whether the matrix turned out to be singular.
     bool is_singular() const { return is_singular_ || (proof_.trial && proof_.trial->is_singular); }
 
+    bool lacks_columns() const { return with_.orthogonal && with_.orthogonal->missing() > 0; }
     double look(const double* x);
     int correct(int most, const Solve& solve);
     int refine();

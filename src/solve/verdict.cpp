@@ -80,7 +80,7 @@ bool needs_trial(const Quality& x, const Proof& proof)
 Verdict judge(const Quality& x, const Proof& proof)
 {
     if (is_determined(x, proof)) return distance(x, proof) <= 1 ? Verdict::accepted : Verdict::digits_missing;
-    const bool will_do = (proof.is_own && proof.has_passed()) || (proof.is_doubtful && x.given.residual <= eight_digits * x.given.right_side);
+    const bool will_do = proof.has_passed() || (proof.is_doubtful && x.given.residual <= eight_digits * x.given.right_side);
     return will_do && left_of_b(x) <= 1 ? Verdict::singular : Verdict::wrong;
 }
 
