@@ -9,7 +9,7 @@ namespace vx {
 enum class Pivots {
     earlier,        // like the one that helped with earlier values
     pairs,          // a symmetric matrix, matched and scaled
-    rows,           // a general matrix, matched and scaled
+    rows,           // a general matrix, matched and scaled, or left as it is if it was matched before
     triangle,       // like pairs, where a general matrix turns out to be symmetric: for solves
     reflections,    // without pivots: no regular matrix defeats them
 };
