@@ -18,17 +18,16 @@ double left_of_b(const Fit& fit)
     return fit.right_side == 0 ? 0 : (fit.residual + rounding * fit.terms) / (five_digits * fit.right_side);
 }
 
-/// Conditions 1 and 2, as far as the trial doesn't tell otherwise. Where x fits worse than the known solution did, its error is larger by as much, and smaller
-/// where it fits better.
+/// Conditions 1 and 2, as far as the trial doesn't tell otherwise. Where x fits worse or better than the known solution did, its error is as much larger or smaller.
 bool is_determined(const Quality& x, const Proof& proof)
 {
-    constexpr double a_digit = 0.1, all_of_b = 1e5;
-    const bool is_short = left_of_b(x) <= 1;
+    constexpr double a_digit = 0.1, a_tenth_of_b = 1e4, all_of_b = 1e5;
+    const double left = left_of_b(x);
     if (!(x.backward <= proof.equations)) return false;
-    if (!proof.trial || (proof.trial->is_singular && !proof.has_passed())) return is_short;
-    const double relation = std::max(x.backward, rounding) / std::clamp(proof.trial->fit, rounding, thirteen_digits);
-    if (distance(x, proof) <= 1) return is_short || proof.trial->error * std::min(1., relation) <= some_digits;
-    return left_of_b(x) <= all_of_b && proof.trial->error * std::max(1., relation) <= (proof.is_doubtful ? some_digits : a_digit);
+    if (!proof.trial || (proof.trial->is_singular && !proof.has_passed())) return left <= 1;
+    const double error = proof.trial->error * std::max(x.backward, rounding) / std::clamp(proof.trial->fit, rounding, thirteen_digits);
+    if (distance(x, proof) <= 1) return left <= 1 || proof.has_passed() || (left <= a_tenth_of_b && error <= some_digits);
+    return left <= all_of_b && std::max(proof.trial->error, error) <= (proof.is_doubtful ? some_digits : a_digit);
 }
 
 } // namespace
