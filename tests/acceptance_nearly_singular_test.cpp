@@ -198,6 +198,11 @@ TEST(Refinement, FindsMultipliersOfConstraintsThatNearlyAgree)
         ASSERT_EQ(Solver(-2).call(13, p, b, x), 0);
         for (int i = 0; i < 9; ++i) EXPECT_NEAR(x[i], exact[i], 1e-4) << k;
     }
+    Problem q = from_entries(-2, 6, {{0, 0, 1e-9}, {0, 3, 1}, {0, 4, -1}, {1, 1, 1e-7}, {1, 4, -1}, {1, 5, -0.9999}, {2, 2, 1e4}, {2, 4, 1}, {2, 5, 0.9998},
+                                     {3, 3, 0}, {4, 4, 0}, {5, 5, 0}});
+    Vector b{0, 0, 8e4, 0, 0, 0}, x;
+    ASSERT_EQ(Solver(-2).call(13, q, b, x), 0);
+    EXPECT_NEAR(x[5], -8e8, 1);
 }
 
 /// Slow flow that swings in a closed box. A small number holds the pressure, which equations hardly show: all of its pivots are replaced.

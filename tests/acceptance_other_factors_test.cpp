@@ -17,6 +17,16 @@ namespace {
 
 using Vector = std::vector<double>;
 
+/// Each unknown drives the next one, and the last is 35 orders larger than the first. Where rows change places, the small ones lose all digits.
+TEST(Refinement, FindsSmallUnknownsThatDriveLargeOnes)
+{
+    Problem p = from_entries(11, 4, {{0, 0, 2e-6}, {0, 2, 3e5}, {0, 3, -1}, {1, 1, 3e-10}, {1, 3, 0.02}, {2, 1, -3e9}, {2, 2, 2e-7}, {2, 3, -1e-3}, {3, 3, 1e-4}});
+    Vector b{1e-6, 0, 1e7, 1e-7}, x;
+    ASSERT_EQ(Solver(11).call(13, p, b, x), 0);
+    const Vector exact{1.499999925e32, -2e5 / 3, -9.9999995e20, 1e-3};
+    for (int i = 0; i < p.n; ++i) EXPECT_NEAR(x[i] / exact[i], 1, 1e-8) << i;
+}
+
 /// In mixed units most pivots count as too small, and what replaces them leaves nothing of the matrix. Threads that solve side by side share
 /// the factor that is made instead.
 TEST(Refinement, FactorizesAnewWhereReplacedPivotsLeaveNothing)
