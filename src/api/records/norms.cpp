@@ -2,11 +2,10 @@
 
 #include "sparse/norms.h"
 
-#include <numeric>
-
 #include "api/export.h"
 #include "api/records/matrices.h"
 #include "api/records/records.h"
+#include "base/vector.h"
 #include "sparse/algebra.h"
 
 using namespace vx;
@@ -28,12 +27,6 @@ std::vector<double> column_sums(const smat* A)
         REQUIRE(A->ja[j] == i);
     }
     return of_entries(A, [](const auto& matrix) { return sums_of_moduli(matrix, Side::columns); });
-}
-
-/// What is no number does not count, wherever it stands.
-double largest(const std::vector<double>& values)
-{
-    return std::accumulate(values.begin(), values.end(), 0.0, [](double most, double value) { return value > most ? value : most; });
 }
 
 /// count(i, j, add) calls add(row) for the rows in which a stored entry (i, j) counts.
