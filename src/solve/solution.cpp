@@ -90,12 +90,12 @@ int Solution::iterate_once(Patience patience, double* change)
 }
 
 /// GMRES with the factor as preconditioner, as long as each round brings a digit. Each replaced pivot spoils one direction, small ones beside it some more, and each
-/// step mends one: before that it may seem to stand still.
-int Solution::iterate(int most)
+/// step mends one: before that it may seem to stand still. is_patient: where nothing was replaced, too.
+int Solution::iterate(int most, bool is_patient)
 {
     constexpr double digit = 0.1;
     constexpr int usual = 2, least = 10;
-    const int perturbed = with_.factor.summary.perturbed, enough = perturbed > 0 ? std::max(perturbed + usual, least) : usual;
+    const int perturbed = with_.factor.summary.perturbed, enough = perturbed > 0 || is_patient ? std::max(perturbed + usual, least) : usual;
     int steps = 0, patience = enough <= most ? enough : usual;
     for (double before = std::numeric_limits<double>::infinity(); steps < most && distance_ > 1 && distance_ < digit * before && !is_singular();) {
         before = distance_;
@@ -202,7 +202,9 @@ int Solution::improve()
     steps += iterate(most_iterations);
     prove();
     steps += shorten();
-    if (best_.quality.backward > proof_.equations && proof_.has_passed() && !is_settled()) proof_.trial->error = 1;         // it tells nothing of x
+    const auto is_unfinished = [this] { return best_.quality.backward > proof_.equations && proof_.has_passed() && !is_settled(); };
+    if (with_.factor.summary.perturbed == 0 && is_unfinished()) steps += iterate(most_iterations, true);
+    if (is_unfinished()) proof_.trial->error = 1;       // it tells nothing of x
     const bool may_contradict = !with_.orthogonal && !with_.factor.others->helped_before && verdict() == Verdict::wrong;
     is_contradiction_ = may_contradict && contradicts(with_, best_.residual, b_, longest());
     return steps;

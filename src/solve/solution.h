@@ -38,7 +38,7 @@ private:
     int correct(int most, const Solve& solve);
     int refine();
     int iterate_once(Patience patience, double* change);
-    int iterate(int most);
+    int iterate(int most, bool is_patient = false);
     int shorten();
     std::vector<double> missed_by(const double* x) const;
     double error(const double* x) const;
