@@ -90,12 +90,13 @@ int Solution::iterate_once(Patience patience, double* change)
 }
 
 /// GMRES with the factor as preconditioner, as long as each round brings a digit. Each replaced pivot spoils one direction, small ones beside it some more, and each
-/// step mends one: before that it may seem to stand still. is_patient: where nothing was replaced, too.
+/// step mends one: before that it may seem to stand still. is_patient: where nothing was replaced, too, as with reflections, after which there is no other factor.
 int Solution::iterate(int most, bool is_patient)
 {
     constexpr double digit = 0.1;
     constexpr int usual = 2, least = 10;
-    const int perturbed = with_.factor.summary.perturbed, enough = perturbed > 0 || is_patient ? std::max(perturbed + usual, least) : usual;
+    const int perturbed = with_.factor.summary.perturbed;
+    const int enough = perturbed > 0 || is_patient || with_.orthogonal ? std::max(perturbed + usual, least) : usual;
     int steps = 0, patience = enough <= most ? enough : usual;
     for (double before = std::numeric_limits<double>::infinity(); steps < most && distance_ > 1 && distance_ < digit * before && !is_singular();) {
         before = distance_;
@@ -143,7 +144,7 @@ double Solution::error(const double* x) const { return equations_.norm(missed_by
 /// Whether the matrix makes nothing but rounding errors of what x misses of a known solution.
 void Solution::look_for_null_vector()
 {
-    constexpr double rounding = 1e-14, two_digits = 0.01;
+    constexpr double rounding = 3e-15, two_digits = 0.01;
     const std::vector<double> missed = missed_by(x_);
     if (best_.quality.backward > proof_.equations || equations_.norm(missed.data()) <= two_digits * equations_.norm(known_)) return;
     const Fit fit = equations_.image(missed.data());
@@ -162,7 +163,8 @@ void Solution::look_for_known(int most)
     again.refine();
     again.look_for_null_vector();
     again.iterate(most);
-    proof_.trial = {again.best_.quality.backward, again.error(x.data()), again.is_singular_};
+    const double each = again.largest_share(again.missed_by(x.data()).data(), known.data(), 0);
+    proof_.trial = {again.best_.quality.backward, again.error(x.data()), each, again.is_singular_};
     distance_ = vx::distance(best_.quality, proof_);
 }
 
@@ -179,19 +181,26 @@ void Solution::prove(int most)
     if (needs_trial(best_.quality, proof_)) look_for_known(most);
 }
 
-/// Whether another step would change no unknown by much, whatever small equations say. Those that are next to zero don't count.
-bool Solution::is_settled() const
+/// How much a change is of any unknown, at most. Those below `nothing` of the largest don't count.
+double Solution::largest_share(const double* change, const double* x, double nothing) const
 {
-    constexpr double a_digit = 0.1, next_to_nothing = 1e-9;
     const std::int64_t length = equations_.length(), parts = equations_.parts();
     const auto size = [=](const double* v, std::int64_t i) { return parts == 1 ? std::abs(v[i]) : std::hypot(v[i], v[i + 1]); };
-    std::vector<double> change(length);
-    with_.solve(1, best_.residual.data(), change.data());
     const std::vector<double>& unit = equations_.units().unknown;
-    const double nothing = next_to_nothing * equations_.norm(x_);
+    nothing *= equations_.norm(x);
     double most = 0;
-    for (std::int64_t i = 0; i < length; i += parts) most = std::max(most, size(change.data(), i) / (size(x_, i) + nothing / unit[i / parts]));
-    return most <= a_digit;
+    for (std::int64_t i = 0; i < length; i += parts)
+        if (size(change, i) > 0) most = std::max(most, size(change, i) / (size(x, i) + nothing / unit[i / parts]));
+    return most;
+}
+
+/// Whether another step would change no unknown by much, whatever small equations say.
+bool Solution::is_settled(double nothing) const
+{
+    constexpr double a_digit = 0.1;
+    std::vector<double> change(equations_.length());
+    with_.solve(1, best_.residual.data(), change.data());
+    return largest_share(change.data(), x_, nothing) <= a_digit;
 }
 
 int Solution::improve()
@@ -202,10 +211,12 @@ int Solution::improve()
     steps += iterate(most_iterations);
     prove();
     steps += shorten();
-    const auto is_unfinished = [this] { return best_.quality.backward > proof_.equations && proof_.has_passed() && !is_settled(); };
-    bool goes_on = is_unfinished();                     // which takes a solve
-    if (goes_on && with_.factor.summary.perturbed == 0) steps += iterate(most_iterations, true), goes_on = is_unfinished();
-    if (goes_on) proof_.trial->error = 1;               // it tells nothing of x
+    const auto is_unfinished = [this](double nothing) { return best_.quality.backward > proof_.equations && proof_.has_passed() && !is_settled(nothing); };
+    constexpr double next_to_nothing = 1e-9, little = 1e-6;
+    if (is_unfinished(next_to_nothing)) {               // which takes a solve
+        if (with_.factor.summary.perturbed == 0) steps += iterate(most_iterations, true);
+        if (is_unfinished(little)) proof_.trial->error = 1;       // it tells nothing of x
+    }
     const bool may_contradict = !with_.orthogonal && !with_.factor.others->helped_before && verdict() == Verdict::wrong;
     is_contradiction_ = may_contradict && contradicts(with_, best_.residual, b_, longest());
     return steps;

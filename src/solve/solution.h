@@ -43,7 +43,8 @@ private:
     std::vector<double> missed_by(const double* x) const;
     double error(const double* x) const;
     double longest() const;
-    bool is_settled() const;
+    double largest_share(const double* change, const double* x, double nothing) const;
+    bool is_settled(double nothing) const;
     void look_for_null_vector();
     void look_for_known(int most);
 

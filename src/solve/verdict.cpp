@@ -21,13 +21,13 @@ double left_of_b(const Fit& fit)
 /// Conditions 1 and 2, as far as the trial doesn't tell otherwise. Where x fits worse or better than the known solution did, its error is as much larger or smaller.
 bool is_determined(const Quality& x, const Proof& proof)
 {
-    constexpr double a_digit = 0.1, a_tenth_of_b = 1e4, all_of_b = 1e5;
+    constexpr double a_tenth_of_b = 1e4, all_of_b = 1e5;
     const double left = left_of_b(x);
     if (!(x.backward <= proof.equations)) return false;
     if (!proof.trial || (proof.trial->is_singular && !proof.has_passed())) return left <= 1;
     const double error = proof.trial->error * std::max(x.backward, rounding) / std::clamp(proof.trial->fit, rounding, thirteen_digits);
     if (distance(x, proof) <= 1) return left <= 1 || proof.has_passed() || (left <= a_tenth_of_b && error <= some_digits);
-    return left <= all_of_b && std::max(proof.trial->error, error) <= (proof.is_doubtful ? some_digits : a_digit);
+    return left <= all_of_b && std::max(proof.trial->error, error) <= some_digits;
 }
 
 } // namespace
@@ -48,8 +48,7 @@ Proof proof_for(const System& with)
     if (factor.options.single_precision) proof.equations = 1e-3, proof.rounding = proof.all_digits = 1e-6;
     if (proof.is_doubtful) proof.rounding = with.options.thorough ? 0x1p-56 : next_to_nothing;
     const double alike = factor.options.single_precision ? 1e-4 : 1e-8;
-    const bool is_refused = is_positive(factor.type) || (!has_matching(factor.type) && with.analysis.plan.schur == 0);       // singular ones have no factor then
-    proof.is_regular = is_refused || (!proof.is_doubtful && summary.least_pivot > alike * summary.largest_pivot);
+    proof.is_regular = is_positive(factor.type) || (!proof.is_doubtful && summary.least_pivot > alike * summary.largest_pivot);
     return proof;
 }
 
@@ -64,11 +63,15 @@ Proof proof_for_other(const System& with, const System& callers)
 
 double distance(const Quality& x, const Proof& proof)
 {
-    constexpr double next_to_nothing = 1e-15;
+    constexpr double next_to_nothing = 1e-15, ten_digits = 1e-10;
     const double usual = left_of_b(x) <= 1 ? proof.rounding : std::min(proof.rounding, proof.all_digits);
     double known = 0;                                   // how well x has to fit, as the known solution tells
-    if (proof.has_passed() && std::min(proof.trial->fit, proof.trial->error) <= proof.all_digits) known = 3 * std::max(proof.trial->fit, rounding);
-    else if (proof.trial && !proof.has_passed() && proof.trial->fit <= next_to_nothing) known = 15 * std::max(proof.trial->fit, rounding);     // there is no more to tell
+    if (proof.trial) {
+        const auto& [fit, error, each, is_singular] = *proof.trial;
+        const double least = std::max(fit, rounding);
+        if (!proof.has_passed()) known = fit <= next_to_nothing ? 15 * least : 0;       // there is no more to tell
+        else known = std::min(fit, error) <= proof.all_digits ? 3 * least : ten_digits * fit / each;
+    }
     return x.backward / std::min(std::max(known, usual), proof.equations);
 }
 
@@ -102,7 +105,7 @@ bool Found::is_better_than(const Found& best) const
 bool Found::is_final() const
 {
     if (verdict == Verdict::accepted || verdict == Verdict::contradiction) return true;
-    return is_singular ? verdict <= Verdict::singular : !is_own && verdict == Verdict::digits_missing && quality.backward <= twelve_digits;
+    return is_singular ? verdict <= Verdict::digits_missing : !is_own && verdict == Verdict::digits_missing && quality.backward <= twelve_digits;
 }
 
 } // namespace vx

@@ -31,6 +31,7 @@ struct Quality {
 /// What became of the known vector.
 struct Trial {
     double fit, error;              // the smallest |r| / s, and how far it was off, in relation to its size
+    double each;                    // the same of any unknown, at most
     bool is_singular = false;       // a null vector of the matrix turned up
 };
 
