@@ -9,7 +9,6 @@
 #include "base/vector.h"
 #include "solve/checks.h"
 #include "solve/equations.h"
-#include "solve/refine.h"
 #include "sparse/product.h"
 
 namespace vx {

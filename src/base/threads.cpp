@@ -14,7 +14,6 @@
 #include <exception>
 #include <new>
 #include <thread>
-#include <vector>
 
 #include "base/tasks.h"
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cerrno>
 #include <vector>
 
 #include "factor/engine.h"

@@ -300,11 +300,9 @@ bool leave_constraints(const Matrix& matrix, Preprocessing& result)
     constexpr double strongest = 1e5, large = 0.1;      // scaled entries: between variables, and between a constraint and one that serves it
     const Rows& rows = matrix.rows;
     std::vector<double> root(rows.n);
-    for (int i = 0; i < rows.n; ++i) {
-        int own = -1;
-        for (int k = rows.first(i), end = rows.end(i); k < end; ++k) own = rows.column(k) == i ? k : own;
-        if (own >= 0) root[i] = magnitude(matrix, own);
-    }
+    for (int i = 0; i < rows.n; ++i)
+        for (int k = rows.first(i), end = rows.end(i); k < end; ++k)
+            if (rows.column(k) == i) root[i] = magnitude(matrix, k);
     const auto constraints = double(std::ranges::count(root, 0));
     if (constraints <= fewest * rows.n || constraints > most * rows.n || !separable_blocks(rows, {}).of.empty()) return false;
     for (double& r : root) r = r > 0 ? 1 / std::sqrt(r) : 0;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <utility>
 
 #include "base/random.h"
 #include "base/vector.h"
@@ -195,12 +196,12 @@ double Solution::largest_share(const double* change, const double* x, double not
 }
 
 /// Whether another step would change no unknown by much, whatever small equations say.
-bool Solution::is_settled(double nothing) const
+bool Solution::is_settled() const
 {
-    constexpr double a_digit = 0.1;
+    constexpr double a_digit = 0.1, little = 1e-6;
     std::vector<double> change(equations_.length());
     with_.solve(1, best_.residual.data(), change.data());
-    return largest_share(change.data(), x_, nothing) <= a_digit;
+    return largest_share(change.data(), x_, little) <= a_digit;
 }
 
 int Solution::improve()
@@ -211,12 +212,9 @@ int Solution::improve()
     steps += iterate(most_iterations);
     prove();
     steps += shorten();
-    const auto is_unfinished = [this](double nothing) { return best_.quality.backward > proof_.equations && proof_.has_passed() && !is_settled(nothing); };
-    constexpr double next_to_nothing = 1e-9, little = 1e-6;
-    if (is_unfinished(next_to_nothing)) {               // which takes a solve
-        if (with_.factor.summary.perturbed == 0) steps += iterate(most_iterations, true);
-        if (is_unfinished(little)) proof_.trial->error = 1;       // it tells nothing of x
-    }
+    const auto is_unfinished = [this] { return best_.quality.backward > proof_.equations && proof_.has_passed(); };
+    if (is_unfinished() && with_.factor.summary.perturbed == 0) steps += iterate(most_iterations, true);
+    if (is_unfinished() && !is_settled()) proof_.trial->error = 1;      // it tells nothing of x
     const bool may_contradict = !with_.orthogonal && !with_.factor.others->helped_before && verdict() == Verdict::wrong;
     is_contradiction_ = may_contradict && contradicts(with_, best_.residual, b_, longest());
     return steps;

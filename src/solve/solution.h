@@ -1,7 +1,6 @@
 #pragma once
 
 #include <functional>
-#include <utility>
 #include <vector>
 
 #include "solve/equations.h"
@@ -44,7 +43,7 @@ private:
     double error(const double* x) const;
     double longest() const;
     double largest_share(const double* change, const double* x, double nothing) const;
-    bool is_settled(double nothing) const;
+    bool is_settled() const;
     void look_for_null_vector();
     void look_for_known(int most);
 

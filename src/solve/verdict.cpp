@@ -105,7 +105,7 @@ bool Found::is_better_than(const Found& best) const
 bool Found::is_final() const
 {
     if (verdict == Verdict::accepted || verdict == Verdict::contradiction) return true;
-    return is_singular ? verdict <= Verdict::digits_missing : !is_own && verdict == Verdict::digits_missing && quality.backward <= twelve_digits;
+    return verdict == Verdict::digits_missing && (is_singular || (!is_own && quality.backward <= twelve_digits));
 }
 
 } // namespace vx

@@ -12,7 +12,6 @@
 #include "order/groups.h"
 #include "order/level_structure.h"
 #include "sparse/adjacency.h"
-#include "sparse/group.h"
 #include "sparse/permutation.h"
 #include "symbolic/elimination_tree.h"
 #include "symbolic/structure.h"

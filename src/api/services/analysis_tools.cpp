@@ -8,7 +8,6 @@
 #include "api/export.h"
 #include "api/numbering.h"
 #include "api/services/succeeds.h"
-#include "factor/factor.h"
 #include "sparse/values.h"
 #include "symbolic/structure.h"
 #include "vextral_services.h"

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <algorithm>
-#include <cmath>
 
 #include "base/vectorized.h"
 #include "dense/blas.h"
