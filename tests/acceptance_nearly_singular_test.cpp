@@ -205,6 +205,33 @@ TEST(Refinement, FindsMultipliersOfConstraintsThatNearlyAgree)
     EXPECT_NEAR(x[5], -8e8, 1);
 }
 
+/// Wages, by worker and firm. Two groups of them have one uncertain observation in common, and where its pivot is replaced, x meets b as a whole without it.
+TEST(Refinement, FindsWhatOneUncertainObservationLinks)
+{
+    struct { int workers, firms; std::vector<std::pair<int, int>> seen; Vector exact; } const cases[] = {
+        {6, 4, {{2, 1}, {1, 0}, {1, 1}, {0, 1}, {2, 0}, {0, 0}, {5, 2}, {5, 3}, {4, 2}, {3, 3}, {4, 3}, {0, 3}},
+         {3, -1, 1, 3, -2, 1, -3, 0, -2, 3, -2, 2, -2, -2, 0, -2, -3, 3, -3, 3, -1, 0}},
+        {4, 4, {{1, 0}, {0, 1}, {1, 1}, {0, 0}, {2, 2}, {3, 3}, {2, 3}, {0, 3}}, {-2, 0, 3, -3, 0, -2, -3, -2, -1, 0, 1, 1, 3, 3, -1, 3}},
+    };
+    for (const auto& c : cases) {
+        const int seen = int(c.seen.size()), n = seen + c.workers + c.firms;
+        std::vector<Entry> triangle{{seen, seen, -1}};
+        for (int k = 0; k < seen; ++k)
+            triangle.insert(triangle.end(), {{k, k, k + 1 < seen ? 1 : 1e12}, {k, seen + c.seen[k].first, 1}, {k, seen + c.workers + c.seen[k].second, 1}});
+        std::vector<Entry> full = triangle;
+        for (const auto& [i, j, value] : triangle)
+            if (i != j) full.push_back({j, i, value});
+        Vector b(n), x;
+        for (const auto& [i, j, value] : full) b[i] += value.real() * c.exact[j];
+        for (int i = seen + 1; i < n; ++i) triangle.push_back({i, i, 0});
+        for (const int type : {-2, 11}) {
+            Problem p = from_entries(type, n, type == -2 ? triangle : full);
+            ASSERT_EQ(Solver(type).call(13, p, b, x), 0);
+            for (int i = 0; i < n; ++i) EXPECT_NEAR(x[i], c.exact[i], 1e-2) << "type " << type << ", unknown " << i;
+        }
+    }
+}
+
 /// Slow flow that swings in a closed box. A small number holds the pressure, which equations hardly show: all of its pivots are replaced.
 TEST(Refinement, FindsThePressureOfUnsteadyFlows)
 {

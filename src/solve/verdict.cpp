@@ -63,14 +63,15 @@ Proof proof_for_other(const System& with, const System& callers)
 
 double distance(const Quality& x, const Proof& proof)
 {
-    constexpr double next_to_nothing = 1e-15, ten_digits = 1e-10;
+    constexpr double next_to_nothing = 1e-15, six_digits = 1e-6, ten_digits = 1e-10;
     const double usual = left_of_b(x) <= 1 ? proof.rounding : std::min(proof.rounding, proof.all_digits);
     double known = 0;                                   // how well x has to fit, as the known solution tells
     if (proof.trial) {
         const auto& [fit, error, each, is_singular] = *proof.trial;
         const double least = std::max(fit, rounding);
         if (!proof.has_passed()) known = fit <= next_to_nothing ? 15 * least : 0;       // there is no more to tell
-        else known = std::min(fit, error) <= proof.all_digits ? 3 * least : ten_digits * fit / each;
+        else if (std::min(fit, error) <= proof.all_digits) known = 3 * least;
+        else if (each <= six_digits) known = ten_digits * fit / each;
     }
     return x.backward / std::min(std::max(known, usual), proof.equations);
 }
