@@ -10,32 +10,30 @@ namespace vx {
 
 namespace {
 
-constexpr double rounding = 0x1p-53, thirteen_digits = 1e-13, twelve_digits = 1e-12, eight_digits = 1e-8, some_digits = 5e-3;
+constexpr double rounding = 0x1p-53, thirteen_digits = 1e-13, twelve_digits = 1e-12, eight_digits = 1e-8, five_digits = 1e-5, some_digits = 5e-3;
 
-double left_of_b(const Fit& fit)
+/// What x leaves of b, in relation to it. noise: of the terms, which counts as well.
+double share_of_b(const Quality& x, double noise)
 {
-    constexpr double five_digits = 1e-5;
-    return fit.right_side == 0 ? 0 : (fit.residual + rounding * fit.terms) / (five_digits * fit.right_side);
+    const auto share = [=](const Fit& fit) { return fit.right_side == 0 ? 0 : (fit.residual + noise * fit.terms) / fit.right_side; };
+    return std::isfinite(x.backward) ? std::max(share(x.given), share(x.fitted)) : std::numeric_limits<double>::infinity();
 }
 
 /// Conditions 1 and 2, as far as the trial doesn't tell otherwise. Where x fits worse or better than the known solution did, its error is as much larger or smaller.
 bool is_determined(const Quality& x, const Proof& proof)
 {
-    constexpr double a_tenth_of_b = 1e4, all_of_b = 1e5;
+    constexpr double a_tenth_of_b = 1e4;
     const double left = left_of_b(x);
     if (!(x.backward <= proof.equations)) return false;
     if (!proof.trial || (proof.trial->is_singular && !proof.has_passed())) return left <= 1;
     const double error = proof.trial->error * std::max(x.backward, rounding) / std::clamp(proof.trial->fit, rounding, thirteen_digits);
     if (distance(x, proof) <= 1) return left <= 1 || proof.has_passed() || (left <= a_tenth_of_b && error <= some_digits);
-    return left <= all_of_b && std::max(proof.trial->error, error) <= some_digits;
+    return std::max({proof.trial->error, error, share_of_b(x, 0)}) <= some_digits;
 }
 
 } // namespace
 
-double left_of_b(const Quality& x)
-{
-    return std::isfinite(x.backward) ? std::max(left_of_b(x.given), left_of_b(x.fitted)) : std::numeric_limits<double>::infinity();
-}
+double left_of_b(const Quality& x) { return share_of_b(x, rounding) / five_digits; }
 
 bool Proof::has_passed() const { return trial && trial->error <= some_digits; }
 
@@ -78,17 +76,17 @@ double distance(const Quality& x, const Proof& proof)
 
 bool needs_trial(const Quality& x, const Proof& proof)
 {
-    return (x.backward <= proof.equations || left_of_b(x) <= 1) && judge(x, proof) != Verdict::accepted;
+    return (x.backward <= proof.equations || share_of_b(x, 0) <= five_digits) && judge(x, proof) != Verdict::accepted;
 }
 
 Verdict judge(const Quality& x, const Proof& proof)
 {
     if (is_determined(x, proof)) return distance(x, proof) <= 1 ? Verdict::accepted : Verdict::digits_missing;
-    const bool will_do = proof.has_passed() || (proof.is_doubtful && x.given.residual <= eight_digits * x.given.right_side);
-    return will_do && left_of_b(x) <= 1 ? Verdict::singular : Verdict::wrong;
+    const bool meets_b = proof.is_doubtful && x.given.residual <= eight_digits * x.given.right_side && left_of_b(x) <= 1;
+    return meets_b || (proof.has_passed() && share_of_b(x, 0) <= five_digits) ? Verdict::singular : Verdict::wrong;
 }
 
-bool is_short(double backward, double share) { return share > 0 && left_of_b({.residual = backward, .right_side = share, .terms = 1}) <= 1; }
+bool is_short(double backward, double share) { return backward + rounding <= five_digits * share; }
 
 bool drifts(const Quality& before, double change, const Quality& now)
 {
