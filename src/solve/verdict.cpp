@@ -53,7 +53,7 @@ Proof proof_for(const System& with)
 Proof proof_for_other(const System& with, const System& callers)
 {
     Proof proof = proof_for(with);
-    proof.rounding = std::min(proof.rounding, proof.all_digits);
+    proof.rounding = std::min(proof.rounding, proof.all_digits / 5);       // a step more where it takes several
     proof.is_own = false;
     proof.is_doubtful = callers.factor.summary.perturbed > 0;
     return proof;
