@@ -164,6 +164,24 @@ TEST(Refinement, TakesNoSizesOfEquationsForSmallResiduals)
     }
 }
 
+/// Networks whose parts are joined by weak links. Residuals in plain double precision hide what these pass on, which all other values depend on.
+TEST(Refinement, FindsWhatWeakLinksPassOn)
+{
+    struct { int n; std::vector<Entry> matrix; Vector b, x; } const cases[] = {
+        {4, {{0, 0, 0.0002001}, {0, 1, -0.0002}, {1, 0, -0.0002}, {1, 1, 3000000.0002}, {1, 2, -3e6}, {2, 1, -3e6}, {2, 2, 3000000.003}, {2, 3, -0.003}, {3, 2, -0.003},
+             {3, 3, 0.003}}, {0, 200, 0.01, 0}, {1997063109.2657099, 1998061640.8203425, 1998061640.8203425, 1998061640.8203425}},
+        {5, {{0, 0, 0.02}, {0, 1, -0.01}, {0, 2, 0.2}, {1, 0, -0.01}, {1, 1, 2000000.010000001}, {1, 2, -1e-9}, {1, 4, -2e6}, {2, 1, -1e-9}, {2, 2, 200000.000000001},
+             {2, 3, -2e5}, {3, 2, -2e5}, {3, 3, 199999.9999999}, {4, 1, -2e6}, {4, 4, 2e6}}, {0.001, 1, 0, 0, 0.1},
+         {165.81355883955442, 275.8135326169782, -2.7856792531065313, -2.785679253107924, 275.8135326669782}},
+    };
+    for (const auto& c : cases) {
+        Problem p = from_entries(11, c.n, c.matrix);
+        Vector b = c.b, x;
+        ASSERT_EQ(Solver(11).call(13, p, b, x), 0) << c.n;
+        for (int i = 0; i < c.n; ++i) EXPECT_NEAR(x[i], c.x[i], 1e-9 * std::abs(c.x[i])) << c.n;
+    }
+}
+
 /// One unknown is asked for two values, or an empty equation for something. Units make both look like nothing.
 TEST(Refinement, TellsContradictionsInTinyUnits)
 {

@@ -7,6 +7,7 @@
 
 #include "base/vectorized.h"
 #include "solve/sizes.h"
+#include "sparse/huge_solutions.h"
 
 namespace vx {
 
@@ -64,6 +65,12 @@ Quality Equations::look(const double* b, const double* x, double* residual, doub
     product_.residual(1, x, b, residual, &result.given, sizes);
     if (std::isfinite(result.given.backward)) (parts_ == 2 ? measure<2> : measure<1>)(system_.analysis.n, units(), noise, b, x, residual, sizes, result);
     return result;
+}
+
+void Equations::find_residual(const double* b, const double* x, const double* rest, double* residual)
+{
+    find_exact_residual(system_.matrix, system_.options.transposed, x, b, residual);
+    product_.residual(1, rest, residual, residual);
 }
 
 /// The equations' sums of moduli for real unknowns.

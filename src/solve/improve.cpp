@@ -124,6 +124,7 @@ Verdict Search::run(RefineResult& result)
     if (gives_way && !has_tried && is_open()) work_with(system_);
     for (const Pivots pivots : is_singular_ ? for_singular : usual) {
         const bool is_dear = pivots == Pivots::reflections || (pivots == Pivots::rows && is_symmetric(first_.factor.type));
+        if (is_dear && system_.analysis.plan.unrefined) work_with(system_, false);      // x may be right though small equations are off
         if (!is_open() || (is_dear && will_do())) break;
         work_with(pivots);
     }

@@ -13,6 +13,17 @@
 
 namespace vx {
 
+namespace {
+
+/// Of x + y.
+double rounding_error(double x, double y)
+{
+    const double sum = x + y, part = sum - x;
+    return (x - (sum - part)) + (y - part);
+}
+
+} // namespace
+
 Solution::Solution(Equations& equations, const System& with, const Proof& proof, const double* b, double* x, const double* known)
     : equations_(equations), with_(with), b_(b), x_(x), known_(known), proof_(proof), best_(equations), next_(equations)
 {
@@ -20,10 +31,14 @@ Solution::Solution(Equations& equations, const System& with, const Proof& proof,
     std::swap(best_, next_);
 }
 
+/// Whether rounding errors are all that keeps x from being right: no pivot was replaced, and the matrix isn't singular.
+bool Solution::is_regular() const { return with_.orthogonal ? !lacks_columns() : with_.factor.summary.perturbed == 0; }
+
 /// Returns how far another x is from what is wanted.
 double Solution::look(const double* x)
 {
     next_.quality = equations_.look(b_, x, next_.residual.data(), next_.sizes.data());
+    if (is_regular()) equations_.find_residual(b_, x, next_.rest.data(), next_.residual.data());
     constexpr double a_digit = 0.1, ten_digits = 1e-10;
     const Fit& before = best_.quality.fitted;
     const bool is_too_short = proof_.trial && proof_.trial->error <= a_digit && before.residual > ten_digits * before.right_side;       // a longer one may be right
@@ -45,6 +60,7 @@ int Solution::correct(int most, const Solve& solve)
         [&](double* change) {
             solve(change);
             change_ = equations_.norm(change);
+            for (std::size_t i = 0; is_regular() && i < trial.size(); ++i) next_.rest[i] = rounding_error(trial[i], change[i] += best_.rest[i]);
         },
         [&](const double* x, double* now) {
             *now = look(x);
@@ -91,13 +107,13 @@ int Solution::iterate_once(Patience patience, double* change)
 }
 
 /// GMRES with the factor as preconditioner, as long as each round brings a digit. Each replaced pivot spoils one direction, small ones beside it some more, and each
-/// step mends one: before that it may seem to stand still. is_patient: where nothing was replaced, too, as with reflections, after which there is no other factor.
-int Solution::iterate(int most, bool is_patient)
+/// step mends one: before that it may seem to stand still. After reflections there is no other factor, so these get more, too.
+int Solution::iterate(int most)
 {
     constexpr double digit = 0.1;
     constexpr int usual = 2, least = 10;
     const int perturbed = with_.factor.summary.perturbed;
-    const int enough = perturbed > 0 || is_patient || with_.orthogonal ? std::max(perturbed + usual, least) : usual;
+    const int enough = perturbed > 0 || with_.orthogonal ? std::max(perturbed + usual, least) : usual;
     int steps = 0, patience = enough <= most ? enough : usual;
     for (double before = std::numeric_limits<double>::infinity(); steps < most && distance_ > 1 && distance_ < digit * before && !is_singular();) {
         before = distance_;
@@ -109,10 +125,8 @@ int Solution::iterate(int most, bool is_patient)
 /// Rounding errors make solutions of singular systems as long as they can. Solves anew without what the matrix makes nothing of.
 int Solution::shorten()
 {
-    constexpr double two_digits = 0.01;
     const bool may_be_long = best_.quality.is_long() && (with_.orthogonal ? proof_.is_doubtful : with_.factor.summary.perturbed > 0);
-    const bool will_do = verdict() == Verdict::accepted && left_of_b(best_.quality) <= 1 && !(proof_.trial && proof_.trial->error > two_digits);
-    if (with_.null_space || verdict() == Verdict::wrong || !(lacks_columns() || (may_be_long && !will_do))) return 0;
+    if (with_.null_space || verdict() == Verdict::wrong || !(lacks_columns() || may_be_long)) return 0;
     const auto null_space = NullSpace::of(with_, equations_);
     if (null_space->is_empty()) return 0;
     System without = with_;
@@ -125,6 +139,7 @@ int Solution::shorten()
     const int steps = shorter.refine();
     if (shorter.verdict() > Verdict::digits_missing || !(left_of_b(shorter.best_.quality) < left_of_b(best_.quality))) return steps;
     std::ranges::copy(x, x_);
+    next_.rest = shorter.best_.rest;
     distance_ = look(x_);
     std::swap(best_, next_);
     is_singular_ = true;
@@ -145,7 +160,7 @@ double Solution::error(const double* x) const { return equations_.norm(missed_by
 /// Whether the matrix makes nothing but rounding errors of what x misses of a known solution.
 void Solution::look_for_null_vector()
 {
-    constexpr double rounding = 3e-15, two_digits = 0.01;
+    constexpr double rounding = 1e-15, two_digits = 0.01;
     const std::vector<double> missed = missed_by(x_);
     if (best_.quality.backward > proof_.equations || equations_.norm(missed.data()) <= two_digits * equations_.norm(known_)) return;
     const Fit fit = equations_.image(missed.data());
@@ -164,8 +179,7 @@ void Solution::look_for_known(int most)
     again.refine();
     again.look_for_null_vector();
     again.iterate(most);
-    const double each = again.largest_share(again.missed_by(x.data()).data(), known.data(), 0);
-    proof_.trial = {again.best_.quality.backward, again.error(x.data()), each, again.is_singular_};
+    proof_.trial = {again.best_.quality.backward, again.error(x.data()), again.is_singular_};
     distance_ = vx::distance(best_.quality, proof_);
 }
 
@@ -182,28 +196,6 @@ void Solution::prove(int most)
     if (needs_trial(best_.quality, proof_)) look_for_known(most);
 }
 
-/// How much a change is of any unknown, at most. Those below `nothing` of the largest don't count.
-double Solution::largest_share(const double* change, const double* x, double nothing) const
-{
-    const std::int64_t length = equations_.length(), parts = equations_.parts();
-    const auto size = [=](const double* v, std::int64_t i) { return parts == 1 ? std::abs(v[i]) : std::hypot(v[i], v[i + 1]); };
-    const std::vector<double>& unit = equations_.units().unknown;
-    nothing *= equations_.norm(x);
-    double most = 0;
-    for (std::int64_t i = 0; i < length; i += parts)
-        if (size(change, i) > 0) most = std::max(most, size(change, i) / (size(x, i) + nothing / unit[i / parts]));
-    return most;
-}
-
-/// Whether another step would change no unknown by much, whatever small equations say.
-bool Solution::is_settled() const
-{
-    constexpr double a_digit = 0.1, little = 1e-6;
-    std::vector<double> change(equations_.length());
-    with_.solve(1, best_.residual.data(), change.data());
-    return largest_share(change.data(), x_, little) <= a_digit;
-}
-
 int Solution::improve()
 {
     if (with_.analysis.plan.unrefined && !with_.orthogonal) return 0;
@@ -212,9 +204,6 @@ int Solution::improve()
     steps += iterate(most_iterations);
     prove();
     steps += shorten();
-    const auto is_unfinished = [this] { return best_.quality.backward > proof_.equations && proof_.has_passed(); };
-    if (is_unfinished() && with_.factor.summary.perturbed == 0) steps += iterate(most_iterations, true);
-    if (is_unfinished() && !is_settled()) proof_.trial->error = 1;      // it tells nothing of x
     const bool may_contradict = !with_.orthogonal && !with_.factor.others->helped_before && verdict() == Verdict::wrong;
     is_contradiction_ = may_contradict && contradicts(with_, best_.residual, b_, longest());
     return steps;

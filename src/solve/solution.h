@@ -33,17 +33,16 @@ private:
     bool is_singular() const { return is_singular_ || (proof_.trial && proof_.trial->is_singular); }
 
     bool lacks_columns() const { return with_.orthogonal && with_.orthogonal->missing() > 0; }
+    bool is_regular() const;
     double look(const double* x);
     int correct(int most, const Solve& solve);
     int refine();
     int iterate_once(Patience patience, double* change);
-    int iterate(int most, bool is_patient = false);
+    int iterate(int most);
     int shorten();
     std::vector<double> missed_by(const double* x) const;
     double error(const double* x) const;
     double longest() const;
-    double largest_share(const double* change, const double* x, double nothing) const;
-    bool is_settled() const;
     void look_for_null_vector();
     void look_for_known(int most);
 
@@ -55,10 +54,10 @@ private:
 
     /// What an x leaves of the equations.
     struct State {
-        explicit State(const Equations& equations) : residual(equations.length()), sizes(equations.length() / equations.parts()) {}
+        explicit State(const Equations& equations) : residual(equations.length()), rest(equations.length()), sizes(equations.length() / equations.parts()) {}
 
         Quality quality;
-        std::vector<double> residual, sizes;
+        std::vector<double> residual, rest, sizes;          // of x + rest, where that is what rounding took from x
     };
 
     Proof proof_;

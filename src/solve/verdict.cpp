@@ -61,15 +61,14 @@ Proof proof_for_other(const System& with, const System& callers)
 
 double distance(const Quality& x, const Proof& proof)
 {
-    constexpr double next_to_nothing = 1e-15, six_digits = 1e-6, ten_digits = 1e-10;
+    constexpr double next_to_nothing = 1e-15;
     const double usual = left_of_b(x) <= 1 ? proof.rounding : std::min(proof.rounding, proof.all_digits);
     double known = 0;                                   // how well x has to fit, as the known solution tells
     if (proof.trial) {
-        const auto& [fit, error, each, is_singular] = *proof.trial;
+        const auto& [fit, error, is_singular] = *proof.trial;
         const double least = std::max(fit, rounding);
         if (!proof.has_passed()) known = fit <= next_to_nothing ? 15 * least : 0;       // there is no more to tell
         else if (std::min(fit, error) <= proof.all_digits) known = 3 * least;
-        else if (each <= six_digits) known = ten_digits * fit / each;
     }
     return x.backward / std::min(std::max(known, usual), proof.equations);
 }
@@ -103,8 +102,8 @@ bool Found::is_better_than(const Found& best) const
 
 bool Found::is_final() const
 {
-    if (verdict == Verdict::accepted || verdict == Verdict::contradiction) return true;
-    return verdict == Verdict::digits_missing && (is_singular || (!is_own && quality.backward <= twelve_digits));
+    const bool will_do = is_singular || (!is_own && quality.backward <= twelve_digits);
+    return verdict == Verdict::contradiction || verdict <= (!will_do ? Verdict::accepted : is_singular && !is_own ? Verdict::singular : Verdict::digits_missing);
 }
 
 } // namespace vx

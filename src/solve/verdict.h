@@ -30,7 +30,7 @@ struct Quality {
 
 /// What became of the known vector.
 struct Trial {
-    double fit, error, each;        // the smallest |r| / s, how far it was off, in relation to its size, and how far any unknown was
+    double fit, error;              // the smallest |r| / s, and how far it was off, in relation to its size
     bool is_singular = false;       // a null vector of the matrix turned up
 };
 

@@ -42,16 +42,28 @@ struct ComplexLongSum {
 
 } // namespace
 
-template <class T> void find_exact_residual(const Entries<T>& A, std::span<const T> x, std::span<const T> b, std::span<T> r)
+template <class T>
+void find_exact_residual(const Entries<T>& A, std::span<const T> x, std::span<const T> b, std::span<T> r, bool transposed, bool hermitian)
 {
     std::vector<std::conditional_t<is_complex_value<T>, ComplexLongSum, LongSum>> sums(b.begin(), b.end());
     for (int i = 0; i < A.rows.n; ++i)
         for (int k = A.rows.first(i), end = A.rows.end(i); k < end; ++k) {
             const int j = A.rows.column(k);
-            sums[i].subtract(A.values[k], x[j]);
-            if (A.triangle && i != j) sums[j].subtract(A.values[k], x[i]);
+            const T value = A.values[k];
+            transposed ? sums[j].subtract(value, x[i]) : sums[i].subtract(value, x[j]);
+            if (A.triangle && i != j) sums[j].subtract(hermitian ? conjugate(value) : value, x[i]);
         }
     std::ranges::copy(sums, r.begin());
+}
+
+void find_exact_residual(const Matrix& matrix, bool transposed, const double* x, const double* b, double* r)
+{
+    const auto find = [&]<class T>(T) {
+        const Entries<T> A{matrix.rows, matrix.rows.n, is_symmetric(matrix.type), reinterpret_cast<const T*>(matrix.values)};
+        const auto vector = [&](const double* v) { return std::span(reinterpret_cast<const T*>(v), A.columns); };
+        find_exact_residual<T>(A, vector(x), vector(b), {reinterpret_cast<T*>(r), std::size_t(A.columns)}, transposed && !A.triangle, is_hermitian(matrix.type));
+    };
+    is_complex(matrix.type) ? find(Complex()) : find(double());
 }
 
 template <class T> void balance_roundings(const Entries<T>& A, std::span<T> x, std::span<T> r)
@@ -72,7 +84,7 @@ template <class T> void balance_roundings(const Entries<T>& A, std::span<T> x, s
 }
 
 #define VX_FOR(T)                                                                                                              \
-    template void find_exact_residual(const Entries<T>&, std::span<const T>, std::span<const T>, std::span<T>);                \
+    template void find_exact_residual(const Entries<T>&, std::span<const T>, std::span<const T>, std::span<T>, bool, bool);    \
     template void balance_roundings(const Entries<T>&, std::span<T>, std::span<T>);
 VX_FOR(double)
 VX_FOR(Complex)

@@ -58,13 +58,13 @@ std::shared_ptr<const OrthogonalFactor> OrthogonalFactor::of(const Matrix& gener
     Sizes fitted = fitted_to(general);
     if (!scaling) return make(std::move(fitted));
     auto result = make(sizes_of(scaling.get(), general.rows.n));
-    if (!differ(result->sizes_, fitted)) return result;
     const bool is_regular = result->missing_ == 0 && result->condition_ <= regular;
+    if (is_regular && !differ(result->sizes_, fitted)) return result;
     const double condition = is_regular ? result->condition_in(fitted) : 0;
     const bool is_best = is_regular ? result->condition_ <= good || condition > 1e-2 * result->condition_ : result->is_singular_in(fitted, general);
     if (is_best) return result;
     auto other = make(std::move(fitted));
-    return std::pair(other->missing_, other->condition_) < std::pair(result->missing_, result->condition_) ? other : result;
+    return other->missing_ < result->missing_ || (other->missing_ == 0 && other->condition_ < result->condition_) ? other : result;
 }
 
 /// Whether the matrix makes nothing but rounding errors of a missing column and those that it depends on.
