@@ -126,7 +126,7 @@ int Solution::iterate(int most)
 int Solution::shorten()
 {
     const bool may_be_long = best_.quality.is_long() && (with_.orthogonal ? proof_.is_doubtful : with_.factor.summary.perturbed > 0);
-    if (with_.null_space || verdict() == Verdict::wrong || !(lacks_columns() || may_be_long)) return 0;
+    if (with_.null_space || verdict() == Verdict::wrong || !(lacks_columns() || (may_be_long && !proof_.has_passed()))) return 0;
     const auto null_space = NullSpace::of(with_, equations_);
     if (null_space->is_empty()) return 0;
     System without = with_;

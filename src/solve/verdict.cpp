@@ -68,7 +68,7 @@ double distance(const Quality& x, const Proof& proof)
         const auto& [fit, error, is_singular] = *proof.trial;
         const double least = std::max(fit, rounding);
         if (!proof.has_passed()) known = fit <= next_to_nothing ? 15 * least : 0;       // there is no more to tell
-        else if (std::min(fit, error) <= proof.all_digits) known = 3 * least;
+        else if (std::min(fit, error) <= proof.all_digits) known = std::min(3 * least, thirteen_digits);
     }
     return x.backward / std::min(std::max(known, usual), proof.equations);
 }
@@ -102,6 +102,7 @@ bool Found::is_better_than(const Found& best) const
 
 bool Found::is_final() const
 {
+    if (drifts && !is_singular) return false;
     const bool will_do = is_singular || (!is_own && quality.backward <= twelve_digits);
     return verdict == Verdict::contradiction || verdict <= (!will_do ? Verdict::accepted : is_singular && !is_own ? Verdict::singular : Verdict::digits_missing);
 }
