@@ -50,20 +50,24 @@ double Solution::look(const double* x)
     return vx::distance(next_.quality, proof_);
 }
 
-/// While each step brings a digit, and at most so many times.
+/// While each step brings a digit, or half the change of the last one where that leads to x, whatever small equations say. At most so many times.
 int Solution::correct(int most, const Solve& solve)
 {
-    constexpr double digit = 0.1;
+    constexpr double digit = 0.1, half = 0.5;
     std::vector<double> trial(x_, x_ + equations_.length());
+    double before = half * equations_.norm(x_);
+    bool leads_to_x = false;
     const int steps = vx::correct<double>(
         {x_, trial.size()}, trial, {&distance_, 1},
         [&](double* change) {
             solve(change);
             change_ = equations_.norm(change);
+            leads_to_x = is_regular() && change_ <= half * std::exchange(before, change_);
             for (std::size_t i = 0; is_regular() && i < trial.size(); ++i) next_.rest[i] = rounding_error(trial[i], change[i] += best_.rest[i]);
         },
         [&](const double* x, double* now) {
             *now = look(x);
+            if (leads_to_x && std::isfinite(*now)) distance_ = std::numeric_limits<double>::infinity();
             if (*now < distance_) std::swap(best_, next_);
         },
         [&](const auto& least, const auto& now) { return now[0] < digit * least[0] && now[0] > 1 && !is_singular_ && --most > 0; });
@@ -110,15 +114,11 @@ int Solution::iterate_once(Patience patience, double* change)
 /// step mends one: before that it may seem to stand still. After reflections there is no other factor, so these get more, too.
 int Solution::iterate(int most)
 {
-    constexpr double digit = 0.1;
     constexpr int usual = 2, least = 10;
     const int perturbed = with_.factor.summary.perturbed;
     const int enough = perturbed > 0 || with_.orthogonal ? std::max(perturbed + usual, least) : usual;
     int steps = 0, patience = enough <= most ? enough : usual;
-    for (double before = std::numeric_limits<double>::infinity(); steps < most && distance_ > 1 && distance_ < digit * before && !is_singular();) {
-        before = distance_;
-        correct(1, [&](double* change) { steps += iterate_once({most - steps, std::exchange(patience, usual)}, change); });
-    }
+    if (distance_ > 1 && !is_singular()) correct(most, [&](double* change) { steps += iterate_once({most - steps, std::exchange(patience, usual)}, change); });
     return steps;
 }
 
