@@ -10,7 +10,7 @@ namespace vx {
 
 namespace {
 
-constexpr double rounding = 0x1p-53, thirteen_digits = 1e-13, twelve_digits = 1e-12, eight_digits = 1e-8, five_digits = 1e-5, some_digits = 5e-3;
+constexpr double rounding = 0x1p-53, thirteen_digits = 1e-13, eight_digits = 1e-8, five_digits = 1e-5, some_digits = 5e-3;
 
 /// What x leaves of b, in relation to it. noise: of the terms, which counts as well.
 double share_of_b(const Quality& x, double noise)
@@ -103,7 +103,7 @@ bool Found::is_better_than(const Found& best) const
 bool Found::is_final() const
 {
     if (drifts && !is_singular) return false;
-    const bool will_do = is_singular || (!is_own && quality.backward <= twelve_digits);
+    const bool will_do = is_singular || (!is_own && quality.backward <= thirteen_digits);
     return verdict == Verdict::contradiction || verdict <= (!will_do ? Verdict::accepted : is_singular && !is_own ? Verdict::singular : Verdict::digits_missing);
 }
 

@@ -91,7 +91,8 @@ struct Found {
     bool drifts = false;            // from the best x so far
 
     bool is_better_than(const Found& best) const;
-    /// Whether no other factor needs to look for a better x. Where fewer than twelve digits are right, one may have all.
+    /// Whether no other factor needs to look for a better x. Where fewer than thirteen digits fit, one may have all. With a singular matrix, the first other
+    /// one will do whose x meets b as a whole.
     bool is_final() const;
 };
 
