@@ -50,19 +50,19 @@ double Solution::look(const double* x)
     return vx::distance(next_.quality, proof_);
 }
 
-/// While each step brings a digit, or half the change of the last one where that leads to x, whatever small equations say. At most so many times.
+/// While each step brings a digit, or a quarter of the last change at most where that leads to x, whatever small equations say. At most so many times.
 int Solution::correct(int most, const Solve& solve)
 {
-    constexpr double digit = 0.1, half = 0.5;
+    constexpr double digit = 0.1, quarter = 0.25;
     std::vector<double> trial(x_, x_ + equations_.length());
-    double before = half * equations_.norm(x_);
+    double before = digit * equations_.norm(x_);
     bool leads_to_x = false;
     const int steps = vx::correct<double>(
         {x_, trial.size()}, trial, {&distance_, 1},
         [&](double* change) {
             solve(change);
             change_ = equations_.norm(change);
-            leads_to_x = is_regular() && change_ <= half * std::exchange(before, change_);
+            leads_to_x = is_regular() && change_ <= quarter * std::exchange(before, change_);
             for (std::size_t i = 0; is_regular() && i < trial.size(); ++i) next_.rest[i] = rounding_error(trial[i], change[i] += best_.rest[i]);
         },
         [&](const double* x, double* now) {
