@@ -16,10 +16,10 @@ public:
 
     /// residual := b - A·x. sizes := |b| + |A|·|x|, by equation, with what rounding leaves of those whose exact terms are all 0.
     Quality look(const double* b, const double* x, double* residual, double* sizes);
-    /// residual := b - A·(x + rest), exactly, where the rest is what rounding took from x.
-    void find_residual(const double* b, const double* x, const double* rest, double* residual);
     /// The same for an x that was looked at, in the caller's units alone where others can't change the verdict.
     Quality look_again(const Fit& given, const double* b, const double* x);
+    /// residual := b - A·(x + rest), exactly, where the rest is what rounding took from x.
+    void find_residual(const double* b, const double* x, const double* rest, double* residual);
 
     /// The largest |x|, and how large A·v is beside |A|·|v|, in units that make equations and unknowns comparable.
     double norm(const double* x);

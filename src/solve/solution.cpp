@@ -57,13 +57,14 @@ int Solution::correct(int most, const Solve& solve)
     std::vector<double> trial(x_, x_ + equations_.length());
     double before = digit * equations_.norm(x_);
     bool leads_to_x = false;
+    const bool is_exact = is_regular();
     const int steps = vx::correct<double>(
         {x_, trial.size()}, trial, {&distance_, 1},
         [&](double* change) {
             solve(change);
             change_ = equations_.norm(change);
-            leads_to_x = is_regular() && change_ <= quarter * std::exchange(before, change_);
-            for (std::size_t i = 0; is_regular() && i < trial.size(); ++i) next_.rest[i] = rounding_error(trial[i], change[i] += best_.rest[i]);
+            leads_to_x = is_exact && change_ <= quarter * std::exchange(before, change_);
+            for (std::size_t i = 0; is_exact && i < trial.size(); ++i) next_.rest[i] = rounding_error(trial[i], change[i] += best_.rest[i]);
         },
         [&](const double* x, double* now) {
             *now = look(x);

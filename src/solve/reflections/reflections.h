@@ -1,6 +1,5 @@
 #pragma once
 
-
 #include "base/vectorized.h"
 #include "dense/blas.h"
 
