@@ -93,6 +93,8 @@ bool Search::work_with(Pivots pivots)
     const auto other = other_factor(first_, pivots, lacks_memory_);
     if (!other) return false;
     work_with(with_factor(system_, *other));
+    if (pivots == Pivots::earlier)
+        for (Answer& answer : answers_) answer.is_final &= answer.best.is_own || !answer.best.is_too_long();
     if (!is_open()) note_success(system_.factor, *other);
     if (other->orthogonal && other->orthogonal->missing() > 0)
         for (Answer& answer : answers_) answer.is_final = true;         // no other factor can help

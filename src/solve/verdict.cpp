@@ -95,9 +95,12 @@ bool drifts(const Quality& before, double change, const Quality& now)
     return was_solution && change > much * before.fitted.terms && condition > largest_condition;
 }
 
+bool Found::is_too_long() const { return verdict < Verdict::singular && left_of_b(quality) > 1; }
+
 bool Found::is_better_than(const Found& best) const
 {
-    return !drifts && std::pair(verdict, left_of_b(quality)) < std::pair(best.verdict, left_of_b(best.quality));
+    const auto rank = [](const Found& x) { return std::pair(x.is_too_long() ? Verdict::singular : x.verdict, left_of_b(x.quality)); };
+    return !drifts && rank(*this) < rank(best);
 }
 
 bool Found::is_final() const

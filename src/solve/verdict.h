@@ -90,6 +90,8 @@ struct Found {
     bool is_singular = false;       // the matrix turned out to be
     bool drifts = false;            // from the best x so far
 
+    /// Whether one is wanted that leaves less of b, though it may not meet each small equation: optimisers fail with x that are as long as rounding errors allow.
+    bool is_too_long() const;
     bool is_better_than(const Found& best) const;
     /// Whether no other factor needs to look for a better x. Where fewer than thirteen digits fit, one may have all. With a singular matrix, the first other
     /// one will do whose x meets b as a whole.
