@@ -330,6 +330,28 @@ TEST(Refinement, SolvesSmallEquationsAfterASingularMatrix)
     for (int i = 0; i < good.n; ++i) EXPECT_NEAR(x[i], exact[i], 1e-9 * std::abs(exact[i]) + noise) << i;
 }
 
+/// The end of an optimisation, where next to nothing holds most unknowns. Each equation holds with long steps, too, but in the first case their rounding errors
+/// would spoil b: the optimiser would get no further. A factor like the one that helped with the last matrix finds them first.
+TEST(Refinement, TakesLongStepsOnlyWhereTheyLeaveNothingOfB)
+{
+    const auto matrix = [](const Vector& a) {
+        return from_entries(-2, 5, {{0, 0, a[0]}, {0, 4, 1}, {1, 1, a[1]}, {1, 4, 2}, {2, 2, a[2]}, {2, 4, -2}, {3, 3, a[3]}, {3, 4, -1}, {4, 4, 0}});
+    };
+    Problem before = matrix({1e-16, 1e-16, 1e-15, 1e-16}), last = matrix({1e-19, 1e-20, 1e-18, 1e-18});
+    Vector b{1, 0, 0, 2e-12, 0.001}, x;
+    Solver s(-2);
+    ASSERT_EQ(s.call(13, before, b, x), 0);
+    b = {0, 1e-13, 0, 1e-13, 2e-5};
+    ASSERT_EQ(s.call(23, last, b, x), 0);
+    for (const double step : x) EXPECT_LT(std::abs(step), 1000);
+    EXPECT_LT(residual(last, x, b), 1e-8);
+
+    Problem two = from_entries(-2, 5, {{0, 0, 1e-20}, {0, 3, 2}, {1, 1, 1e-19}, {1, 3, -2}, {2, 2, 1e-18}, {2, 4, 1}, {3, 3, 0}, {4, 4, 0}});
+    b = {2e-11, 0, 0, 0, 1};
+    ASSERT_EQ(Solver(-2).call(13, two, b, x), 0);
+    expect_near({x[0] * 1.1e-19, x[1] * 1.1e-19}, {2e-11, 2e-11}, 1e-20);
+}
+
 /// A singular matrix in between has as many replaced pivots as the next one needs with its matching.
 TEST(Refinement, SolvesGoodMatricesAfterASingularOne)
 {

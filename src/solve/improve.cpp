@@ -93,8 +93,6 @@ bool Search::work_with(Pivots pivots)
     const auto other = other_factor(first_, pivots, lacks_memory_);
     if (!other) return false;
     work_with(with_factor(system_, *other));
-    if (pivots == Pivots::earlier)
-        for (Answer& answer : answers_) answer.is_final &= answer.best.is_own || !answer.best.is_too_long();
     if (!is_open()) note_success(system_.factor, *other);
     if (other->orthogonal && other->orthogonal->missing() > 0)
         for (Answer& answer : answers_) answer.is_final = true;         // no other factor can help
@@ -131,8 +129,7 @@ Verdict Search::run(RefineResult& result)
         work_with(pivots);
     }
     result.steps += steps_;
-    Verdict worst = Verdict::accepted;
-    for (const Answer& answer : answers_) worst = std::max(worst, answer.best.verdict);
+    const Verdict worst = std::ranges::max(answers_, {}, [](const Answer& a) { return a.best.verdict; }).best.verdict;
     result.lacks_memory |= worst >= Verdict::wrong && lacks_memory_;
     return worst;
 }

@@ -64,7 +64,7 @@ private:
     State best_, next_;                                     // that of x, and what another one leaves
     double distance_;
     double change_ = 0;                                     // the size of the step to that
-    bool is_singular_ = false, is_contradiction_ = false;
+    bool is_singular_ = false, is_endless_ = false, is_contradiction_ = false;      // endless: long x are all that fits better than this one
 };
 
 } // namespace vx

@@ -55,6 +55,7 @@ Proof proof_for_other(const System& with, const System& callers)
     Proof proof = proof_for(with);
     proof.rounding = std::min(proof.rounding, proof.all_digits / 5);       // a step more where it takes several
     proof.is_own = false;
+    proof.has_helped = &with.analysis == callers.factor.others->helped_before.get();
     proof.is_doubtful = callers.factor.summary.perturbed > 0;
     return proof;
 }
@@ -80,8 +81,8 @@ bool needs_trial(const Quality& x, const Proof& proof)
 
 Verdict judge(const Quality& x, const Proof& proof)
 {
-    if (is_determined(x, proof)) return distance(x, proof) <= 1 ? Verdict::accepted : Verdict::digits_missing;
-    const bool meets_b = proof.is_doubtful && x.given.residual <= eight_digits * x.given.right_side && left_of_b(x) <= 1;
+    const bool is_moderate = left_of_b(x) <= 1, meets_b = proof.is_doubtful && is_moderate && x.given.residual <= eight_digits * x.given.right_side;
+    if (is_determined(x, proof)) return proof.has_helped && !is_moderate ? Verdict::singular : distance(x, proof) <= 1 ? Verdict::accepted : Verdict::digits_missing;
     return meets_b || (proof.has_passed() && share_of_b(x, 0) <= five_digits) ? Verdict::singular : Verdict::wrong;
 }
 
@@ -95,12 +96,9 @@ bool drifts(const Quality& before, double change, const Quality& now)
     return was_solution && change > much * before.fitted.terms && condition > largest_condition;
 }
 
-bool Found::is_too_long() const { return verdict < Verdict::singular && left_of_b(quality) > 1; }
-
 bool Found::is_better_than(const Found& best) const
 {
-    const auto rank = [](const Found& x) { return std::pair(x.is_too_long() ? Verdict::singular : x.verdict, left_of_b(x.quality)); };
-    return !drifts && rank(*this) < rank(best);
+    return !drifts && std::pair(verdict, left_of_b(quality)) < std::pair(best.verdict, left_of_b(best.quality));
 }
 
 bool Found::is_final() const

@@ -40,6 +40,7 @@ struct Proof {
     double rounding = 1e-13;        // and for condition 3
     double all_digits = 1e-14;      // above that a nearly singular matrix is worth another step: x gets digits that its equations hardly show
     bool is_own = true;             // the factor is that of the caller. Others may find a better x
+    bool has_helped = false;        // a factor like this one, with earlier values. Optimisers fail if they get x from it that others would find much shorter
     bool is_doubtful = false;       // pivots were replaced: the matrix may be nearly singular
     bool is_regular = false;        // pivots are too much alike for that, or singular matrices of this type have no factor
     std::optional<Trial> trial = {};
@@ -86,12 +87,10 @@ bool drifts(const Quality& before, double change, const Quality& now);
 struct Found {
     Verdict verdict = Verdict::contradiction;       // nobody has looked yet
     Quality quality;
-    bool is_own = true;             // the factor is that of the caller
+    bool is_own = true;             // the factor is that of the caller, and others may find a better x
     bool is_singular = false;       // the matrix turned out to be
     bool drifts = false;            // from the best x so far
 
-    /// Whether one is wanted that leaves less of b, though it may not meet each small equation: optimisers fail with x that are as long as rounding errors allow.
-    bool is_too_long() const;
     bool is_better_than(const Found& best) const;
     /// Whether no other factor needs to look for a better x. Where fewer than thirteen digits fit, one may have all. With a singular matrix, the first other
     /// one will do whose x meets b as a whole.
