@@ -335,16 +335,17 @@ TEST(Refinement, SolvesSmallEquationsAfterASingularMatrix)
 TEST(Refinement, TakesLongStepsOnlyWhereTheyLeaveNothingOfB)
 {
     const auto matrix = [](const Vector& a) {
-        return from_entries(-2, 5, {{0, 0, a[0]}, {0, 4, 1}, {1, 1, a[1]}, {1, 4, 2}, {2, 2, a[2]}, {2, 4, -2}, {3, 3, a[3]}, {3, 4, -1}, {4, 4, 0}});
+        return from_entries(-2, 6, {{0, 0, a[0]}, {0, 4, -1}, {0, 5, 1}, {1, 1, a[1]}, {1, 5, -2}, {2, 2, a[2]}, {2, 4, 2}, {3, 3, a[3]}, {3, 4, -1}, {3, 5, -2},
+                                    {4, 4, 0}, {5, 5, 0}});
     };
-    Problem before = matrix({1e-16, 1e-16, 1e-15, 1e-16}), last = matrix({1e-19, 1e-20, 1e-18, 1e-18});
-    Vector b{1, 0, 0, 2e-12, 0.001}, x;
+    Problem before = matrix({1e-17, 1e-16, 1e15, 1e-15}), last = matrix({1e-20, 1e-20, 1e18, 1e-21});
+    Vector b{1e-9, 1, 0.02, 1e-7, 2e-8, 0}, x;
     Solver s(-2);
     ASSERT_EQ(s.call(13, before, b, x), 0);
-    b = {0, 1e-13, 0, 1e-13, 2e-5};
+    b = {0.002, 1e-11, 0, 0.002, 2e-10, 1e-5};
     ASSERT_EQ(s.call(23, last, b, x), 0);
     for (const double step : x) EXPECT_LT(std::abs(step), 1000);
-    EXPECT_LT(residual(last, x, b), 1e-8);
+    EXPECT_LT(residual(last, x, b), 1e-7);
 
     Problem two = from_entries(-2, 5, {{0, 0, 1e-20}, {0, 3, 2}, {1, 1, 1e-19}, {1, 3, -2}, {2, 2, 1e-18}, {2, 4, 1}, {3, 3, 0}, {4, 4, 0}});
     b = {2e-11, 0, 0, 0, 1};

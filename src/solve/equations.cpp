@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "base/vectorized.h"
-#include "order/scaling.h"
+#include "solve/sizes.h"
 #include "sparse/huge_solutions.h"
 
 namespace vx {
@@ -106,11 +106,12 @@ const Units& Equations::units()
 {
     if (units_) return *units_;
     const auto find = [&] {
-        Scaling factors = equalized(system_.matrix, system_.matrix.rows.n);
-        if (system_.options.transposed) std::swap(factors.row, factors.column);
-        std::vector<double> unknown = factors.column;
-        for (double& size : unknown) size = 1 / size;
-        return std::make_shared<const Units>(Units{std::move(factors.row), std::move(unknown), sums(factors.column)});
+        Sizes sizes = fitted_to(system_.matrix);
+        if (system_.options.transposed) std::swap(sizes.row, sizes.column);
+        std::vector<double> one = sizes.column;
+        for (std::vector<double>* const factors : {&sizes.row, &one})
+            for (double& factor : *factors) factor = 1 / factor;
+        return std::make_shared<const Units>(Units{std::move(sizes.row), std::move(sizes.column), sums(one)});
     };
     if (fingerprint(system_.matrix) != system_.factor.matrix) return *(units_ = find());          // a factor of older values, or of more equations
     OtherFactors& others = *system_.factor.others;

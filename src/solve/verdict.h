@@ -92,8 +92,7 @@ struct Found {
     bool drifts = false;            // from the best x so far
 
     bool is_better_than(const Found& best) const;
-    /// Whether no other factor needs to look for a better x. Where fewer than thirteen digits fit, one may have all. With a singular matrix, the first other
-    /// one will do whose x meets b as a whole.
+    /// Whether no other factor needs to look for a better x that has all digits. If the matrix is singular, the first other one will do whose x meets b as a whole.
     bool is_final() const;
 };
 
