@@ -106,11 +106,11 @@ bool Search::gives_way() const
     return system_.factor.summary.perturbed > few_pivots && most_iterations * double(answers_.size()) > steps_worth_pairs(first_);
 }
 
-/// Whether each x will do. In large systems it would take seconds to find one that has more digits, or where pivots were replaced, meets small equations, too.
+/// Whether each x will do. In large systems it would take seconds to find one that has more digits, and in huge ones, one that meets small equations, too.
 bool Search::will_do() const
 {
-    constexpr double large = 1e8;                       // operations, of which a factor without pivots may take a hundred times as many
-    const Verdict worst = system_.factor.summary.perturbed > 0 ? Verdict::singular : Verdict::digits_missing;
+    constexpr double large = 1e9, huge = 1e10;          // operations, of which a factor without pivots may take a hundred times as many
+    const Verdict worst = system_.factor.summary.perturbed > 0 && first_.analysis.operations > huge ? Verdict::singular : Verdict::digits_missing;
     return first_.analysis.operations > large && std::ranges::all_of(answers_, [=](const Answer& a) { return a.is_final || a.best.verdict <= worst; });
 }
 
