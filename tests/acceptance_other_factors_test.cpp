@@ -136,6 +136,37 @@ TEST(Refinement, FindsAnyPivotsWhereEntriesAreAlike)
     }
 }
 
+/// Late steps of an interior-point method: several goods share the links of a network. Each link and good has a barrier [z x] of its own, and small equations
+/// go unnoticed beside large ones. Matrices of this size have their factors without pivots in a fraction of a second.
+TEST(Refinement, MeetsSmallEquationsOfSharedLinks)
+{
+    constexpr int goods = 6, places = 100, links = 2 * places, flows = (goods + 1) * links, balances = goods * (places - 1), n = 2 * flows + balances + links;
+    for (const unsigned seed : {5, 7, 23}) {
+        std::mt19937 random(seed);
+        std::vector<Entry> entries;
+        const auto put = [&](int i, int j, double value) {
+            entries.push_back({i, j, value});
+            entries.push_back({j, i, value});
+        };
+        for (int i = 0; i < links; ++i) {
+            const int from = i % places, to = (from + 1 + (i < places ? 0 : int(random() % 30))) % places, shared = flows + balances + i;
+            for (int k = 0; k <= goods; ++k) {
+                const int flow = k * links + i, barrier = flows + balances + links + flow;
+                const bool is_used = random() % 2;
+                const double size = std::pow(5, uniform(random));
+                entries.insert(entries.end(), {{flow, barrier, -1}, {barrier, flow, is_used ? 1e-9 / size : size}, {barrier, barrier, is_used ? size : 1e-9 / size}});
+                put(flow, shared, 1);
+                if (k < goods && from < places - 1) put(flow, flows + k * (places - 1) + from, -1);
+                if (k < goods && to < places - 1) put(flow, flows + k * (places - 1) + to, 1);
+            }
+        }
+        Problem p = from_entries(11, n, entries);
+        Vector b = p.times(random_vector(n, seed)), x;
+        ASSERT_EQ(Solver(11).call(13, p, b, x), 0) << seed;
+        EXPECT_LT(backward_error(p, x, b), 1e-10) << seed;
+    }
+}
+
 /// Hardly anything keeps these from being singular, and squares of their condition hide that.
 TEST(Refinement, SolvesNearlySingularFlows)
 {
