@@ -69,7 +69,7 @@ double distance(const Quality& x, const Proof& proof)
         const auto& [fit, error, is_singular] = *proof.trial;
         const double least = std::max(fit, rounding);
         if (!proof.has_passed()) known = fit <= next_to_nothing ? 15 * least : 0;       // there is no more to tell
-        else if (std::min(fit, error) <= proof.all_digits) known = std::min(3 * least, thirteen_digits);
+        else known = std::min(fit, error) <= proof.all_digits ? std::min(3 * least, thirteen_digits) : std::max(fit, error) <= proof.equations ? next_to_nothing : 0;
     }
     return x.backward / std::min(std::max(known, usual), proof.equations);
 }
