@@ -78,6 +78,7 @@ struct Factor {
     double largest = 0;                     // modulus among them, for types without matching
     std::shared_ptr<OtherFactors> others;   // never null where there is a factor
     std::shared_ptr<const OtherFactor> schur_from;     // that the Schur complement came from, since it was better; solves beside it use that one
+    bool schur_by_solves = false;           // refined ones with this factor, which is good enough for them; single steps take them, too
     std::shared_ptr<const MatrixCopy> inverted;   // from another factor, for which this one had to go; it holds nothing then
     bool refines_parts = false;             // solves for some equations, too: its pivots are not beyond doubt
     std::shared_ptr<const MatrixCopy> copy; // of the matrix, for solves that see none

@@ -195,6 +195,7 @@ void factorize(const Job& job, Factor& factor)
     factor.holds = Factor::Holds::nothing;
     factor.others = others_after(factor.others.get());
     factor.schur_from.reset();
+    factor.schur_by_solves = false;
     factor.inverted.reset();
     factor.copy.reset();
     factor.type = type;

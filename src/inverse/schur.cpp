@@ -165,7 +165,7 @@ void replace_schur(const Analysis& analysis, Factor& factor, const Analysis& oth
     });
 }
 
-void replace_schur(const Analysis& analysis, Factor& factor, const Matrix& matrix, const OrthogonalFactor& leading, int threads)
+bool replace_schur(const Analysis& analysis, Factor& factor, const Matrix& matrix, const LeadingSolve& solve, int threads)
 {
     constexpr int most = 64, kept = 1024;               // columns that are solved for together, and that are entered together
     const int n = analysis.n, schur = analysis.plan.schur, before = n - schur, parts = vx::parts(matrix.type);
@@ -186,7 +186,7 @@ void replace_schur(const Analysis& analysis, Factor& factor, const Matrix& matri
             set_own(x, -1);
             product.multiply(count, x.data(), b.data());
             set_own(b, 1);
-            leading.solve(false, count, b.data());
+            if (!solve(count, b.data())) return false;
             product.multiply(count, b.data(), x.data());
             for (int c = 0; c < count; ++c) std::copy_n(&x[c * length + std::size_t(before) * parts], own, &found[(j + c - first) * own]);
         }
@@ -199,6 +199,7 @@ void replace_schur(const Analysis& analysis, Factor& factor, const Matrix& matri
             });
         });
     }
+    return true;
 }
 
 } // namespace vx

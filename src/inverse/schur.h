@@ -1,9 +1,9 @@
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "factor/factor.h"
-#include "solve/reflections/orthogonal_factor.h"
 
 namespace vx {
 
@@ -40,7 +40,10 @@ std::vector<double> schur_column_sizes(const Analysis& analysis, const Factor& f
 /// one is in double precision, of the same type or a general one, and its Schur complement is no larger than copy_schur() can take.
 void replace_schur(const Analysis& analysis, Factor& factor, const Analysis& other_analysis, const Factor& other);
 
-/// The same by solves with the equations before it, A₂₂ - A₂₁·A₁₁⁻¹·A₁₂. The others of the orthogonal factor are x(i) = b(i).
-void replace_schur(const Analysis& analysis, Factor& factor, const Matrix& matrix, const OrthogonalFactor& leading, int threads);
+/// Solves with the equations before the Schur complement, in place; the others are x(i) = b(i). Returns false when it can't.
+using LeadingSolve = std::function<bool(int columns, double* x)>;
+
+/// The same by solves, A₂₂ - A₂₁·A₁₁⁻¹·A₁₂. Returns false when one fails.
+bool replace_schur(const Analysis& analysis, Factor& factor, const Matrix& matrix, const LeadingSolve& solve, int threads);
 
 } // namespace vx

@@ -106,8 +106,8 @@ std::shared_ptr<const Scaling> scaling_by_diagonal(const Matrix& matrix, int lea
 }
 
 /// Whether a matrix is the sum of a symmetric one with a dominant diagonal and a skew one, once rows with a negative diagonal entry have changed
-/// their signs. diagonal: see find_diagonal_entries().
-bool is_dissipative(const Rows rows, const double* values, std::span<const int> diagonal)
+/// their signs. skew_share: how much of the skew one the diagonal needn't dominate. diagonal: see find_diagonal_entries().
+bool is_dissipative(const Rows rows, const double* values, std::span<const int> diagonal, double skew_share = 0)
 {
     constexpr double largest_share = 1 - 1e-4;          // what the rest of a row may take of its diagonal entry
     std::vector<int> read(rows.n);                      // by row: up to where earlier ones have met their mirror images
@@ -121,7 +121,7 @@ bool is_dissipative(const Rows rows, const double* values, std::span<const int> 
             if (j == i) continue;
             if (j < i || read[j] == rows.end(j) || rows.column(read[j]) != i) return false;
             const double image = values[read[j]++], same = std::signbit(own) == std::signbit(values[diagonal[j]]) ? image : -image;
-            const double shared = std::abs(values[k] + same) / 2;
+            const double shared = (std::abs(values[k] + same) - skew_share * std::abs(values[k] - same)) / 2;
             sum += shared;
             taken[j] += shared;
         }
@@ -293,20 +293,24 @@ Preprocessing look_at_diagonal(const Matrix& matrix, const Plan& plan, bool may_
 }
 
 /// Whether the rows of a general matrix stay, though it has constraints, as a flow with pressure has them: these wait for their pivots then. Where there are
-/// many, that doubles the work, and few do no harm in other places.
+/// many, that doubles the work, and few do no harm in other places. Without any, rows stay where the matrix is nearly skew beside its diagonal, as strong
+/// currents make it, or a projection and what is nearly its transpose: pivots only grow then, so small ones do no harm.
 bool leave_constraints(const Matrix& matrix, Preprocessing& result)
 {
     constexpr double fewest = 0.035, most = 0.4;        // constraints an equation
     constexpr double strongest = 1e5, large = 0.1;      // scaled entries: between variables, and between a constraint and one that serves it
+    constexpr double strongest_skew = 1e4, skew_share = 0.25;       // pivots grow with the square
     const Rows& rows = matrix.rows;
     std::vector<double> root(rows.n);
     for (int i = 0; i < rows.n; ++i)
         for (int k = rows.first(i), end = rows.end(i); k < end; ++k)
             if (rows.column(k) == i) root[i] = magnitude(matrix, k);
     const auto constraints = double(std::ranges::count(root, 0));
-    if (constraints <= fewest * rows.n || constraints > most * rows.n || !separable_blocks(rows, {}).of.empty()) return false;
+    const bool is_flow = constraints > fewest * rows.n && constraints <= most * rows.n;
+    const bool is_skew = constraints == 0 && !is_complex(matrix.type) && is_dissipative(rows, matrix.values, find_diagonal_entries(rows, rows.n), skew_share);
+    if ((!is_flow && !is_skew) || !separable_blocks(rows, {}).of.empty()) return false;
     for (double& r : root) r = r > 0 ? 1 / std::sqrt(r) : 0;
-    result.scaling = scaling_by_roots(matrix, root, strongest);
+    result.scaling = scaling_by_roots(matrix, root, is_skew ? strongest_skew : strongest);
     if (!result.scaling) return false;
     result.blocks.emplace();
     result.favours_diagonal = true;

@@ -66,7 +66,7 @@ bool make_factor(Job job, const FactorUse& use, Factor& factor)
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot, "the matrix is singular: rounding errors are all that is left of a pivot");
     }
     // Entries of L grow like those of U, so the square counts: half of the digits are left. Pivots of circuits on their diagonal grow 1e3 times at most.
-    // With constraints it doesn't, and where a flow is closed, one of them repeats the others.
+    // With constraints it doesn't, nor in nearly skew matrices, and where a flow is closed, one of them repeats the others.
     const double most = analysis.has_constraints ? 1e8 : 1e4;
     const auto has_grown = [&] { return factor.summary.perturbed > int(analysis.has_constraints) || factor.summary.largest_pivot > most; };
     if (may_analyse && analysis.plan.prefers_diagonal && has_grown()) return false;

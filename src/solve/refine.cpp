@@ -167,7 +167,7 @@ RefineResult solve_refined(const Matrix& matrix, const Analysis& analysis, const
                            const RefineOptions& refine, int columns, const double* b, double* x)
 {
     constexpr int usual_steps = 2;
-    if (options.step != 0 && factor.schur_from) return solve_step(analysis, factor, options, columns, b, x);
+    if (options.step != 0 && (factor.schur_from || factor.schur_by_solves)) return solve_step(analysis, factor, options, columns, b, x);
     const bool whole = gives_solutions(analysis, options);
     SolveOptions solve = options;
     solve.thorough = std::abs(std::int64_t(refine.steps)) > usual_steps;
