@@ -133,7 +133,7 @@ template <class F, class T> INLINE PivotChoice bunch_kaufman_pivot(Block<T> a, i
         if (!lifted) {
             // The sign of a Hermitian zero does not count.
             const bool zero = F::hermitian && diagonal == 0;
-            a(k, k) = zero ? T(tiny.size) : tiny.replacement(a(k, k), k);
+            a(k, k) = tiny.replacement(zero ? T(0) : a(k, k), k, k);
             return {k, false};
         }
         a(r, k) *= tiny.size / column;
@@ -157,7 +157,7 @@ template <class F, class T> INLINE PivotChoice diagonal_pivot(Block<T> a, int k,
         if (const auto s = std::abs(F::diagonal(a(i, i))); s >= size) size = s, from = i;
     if (std::abs(F::diagonal(a(from, from))) <= tiny.threshold) {
         ++replaced;
-        a(from, from) = tiny.replacement(a(from, from), from);
+        a(from, from) = tiny.replacement(a(from, from), from, k);
     }
     return {from, false};
 }

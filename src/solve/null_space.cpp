@@ -26,7 +26,7 @@ NullSpace::NullSpace(const System& system, Equations& equations) : unit_(system.
     for (std::size_t i = 0; i < unit_.size(); ++i) unit_[i] = equations.units().unknown[i / equations.parts()];
     constexpr std::int64_t some = 8, dozens = 56;
     const std::int64_t room = std::clamp(system.analysis.fill_in() / system.length(), some, dozens);        // takes no more memory than the factor
-    const std::int64_t most = system.orthogonal ? room : std::min<std::int64_t>(room, system.factor.summary.perturbed);
+    const std::int64_t most = system.orthogonal ? room : std::min<std::int64_t>(room, system.perturbed());
     for (std::int64_t count = std::min(some, most); std::int64_t(vectors_.size()) + count <= most && find(system, equations, count) == count; count *= 2) {}
 }
 

@@ -10,6 +10,7 @@
 #include "factor/summary.h"
 #include "solve/good_factor.h"
 #include "solve/other_matrices.h"
+#include "solve/replaced_pivots.h"
 #include "solve/sizes.h"
 #include "symbolic/structure.h"
 
@@ -168,7 +169,10 @@ std::shared_ptr<const OtherFactor> other_factor(const FirstFactor& first, Pivots
 
 System with_factor(const System& system, const OtherFactor& other)
 {
-    return {system.matrix, other.orthogonal ? system.analysis : *other.analysis, other.factor, system.options, other.orthogonal.get()};
+    System result{system.matrix, other.orthogonal ? system.analysis : *other.analysis, other.factor, system.options, other.orthogonal.get()};
+    Equations equations(result);
+    result.replaced = ReplacedPivots::of(result, equations).get();
+    return result;
 }
 
 double steps_worth_pairs(const FirstFactor& first)

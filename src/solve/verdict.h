@@ -28,12 +28,6 @@ struct Quality {
     bool is_long() const { return fitted.terms > 1e4 * fitted.right_side; }
 };
 
-/// What became of the known vector.
-struct Trial {
-    double fit, error;              // the smallest |r| / s, and how far it was off, in relation to its size
-    bool is_singular = false;       // a null vector of the matrix turned up
-};
-
 /// What is asked of x, and what the factor that it comes from has shown.
 struct Proof {
     double equations = 1e-10;       // the largest |r| / s for condition 1
@@ -43,10 +37,7 @@ struct Proof {
     bool has_helped = false;        // a factor like this one, with earlier values. Optimisers fail if they get x from it that others would find much shorter
     bool is_doubtful = false;       // pivots were replaced: the matrix may be nearly singular
     bool is_regular = false;        // pivots are too much alike for that, or singular matrices of this type have no factor
-    std::optional<Trial> trial = {};
-
-    /// The known vector was found again.
-    bool has_passed() const;
+    std::optional<bool> settles = {};      // refinement with exact residuals found x; or it doesn't: the matrix is singular but for rounding errors, or the factor is bad
 };
 
 /// What is asked of an x from this factor: less of one in single precision, three digits and six; more where pivots were replaced, and all digits that there are
@@ -72,9 +63,6 @@ double left_of_b(const Quality& x);
 double distance(const Quality& x, const Proof& proof);
 
 Verdict judge(const Quality& x, const Proof& proof);
-
-/// Whether a trial is to decide.
-bool needs_trial(const Quality& x, const Proof& proof);
 
 /// Whether an equation keeps condition 2 by itself. share: |b| / s. If all of them do, x keeps it in any units.
 bool is_short(double backward, double share);
