@@ -22,6 +22,7 @@ struct FactorOptions {
     int perturbation = 8;       // pivots below 10^-perturbation are replaced; 0: only zeros
     bool pairs = false;         // symmetric indefinite: Bunch–Kaufman 1×1 and 2×2 pivots, else 1×1 pivots only
     bool single_precision = false;
+    bool replaces_exactly = false;  // solves make up for replaced pivots: these become so large that nothing grows
     bool only_marked = false;   // recompute the supernodes whose entries are marked, and their ancestors
 };
 

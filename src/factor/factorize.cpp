@@ -55,6 +55,8 @@ std::vector<char> negative_zeros(const Analysis& a, const Matrix& matrix)
     return result;
 }
 
+constexpr double about_one = 0.987654321;              // as no other pivot is
+
 /// Runs work with the kind of factorization that the job asks for. size: see tiny_pivot().
 template <class Work> void with_family(const Job& job, double size, Factor& factor, Work&& work)
 {
@@ -71,11 +73,13 @@ template <class Work> void with_family(const Job& job, double size, Factor& fact
             std::vector<char> negative = allocating(Area::factor, [&] { return negative_zeros(job.analysis, job.matrix); });
             TinyPivot<Real> tiny(eps);
             if (!negative.empty()) tiny.negative = negative.data();
+            if (job.options.replaces_exactly) tiny.size = about_one;
             tiny.given = factor.given.data();
             return work(Ldl<F>{rule, tiny, row_pivots});
         }
         if constexpr (!F::hermitian) {
             TinyPivot<Real> tiny = is_general(type) ? tiny_complete_pivot<Real>(eps) : TinyPivot<Real>(eps);
+            if (job.options.replaces_exactly) tiny.size = about_one;
             tiny.given = factor.given.data();
             if (is_general(type)) return work(Lu<F, true>{tiny, row_pivots});
             return work(Lu<F, false>{tiny, row_pivots});

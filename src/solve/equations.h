@@ -9,6 +9,15 @@
 
 namespace vx {
 
+/// x + rest := x + rest + change, where the rest is what rounding takes from x.
+inline void add_exactly(double change, double& x, double& rest)
+{
+    change += rest;
+    const double sum = x + change, part = sum - x;
+    rest = (x - (sum - part)) + (change - part);
+    x = sum;
+}
+
 /// The equations of a system: what an x leaves of them.
 class Equations {
 public:

@@ -51,113 +51,113 @@ std::vector<Replaced> replaced_in(const Analysis& a, const Factor& factor)
 
 std::shared_ptr<const ReplacedPivots> ReplacedPivots::of(const System& system, Equations& equations)
 {
-    constexpr int most = 50;
-    if (system.orthogonal || system.factor.summary.perturbed == 0 || system.factor.summary.perturbed > most) return nullptr;
+    const int perturbed = system.factor.summary.perturbed;
+    if (system.orthogonal || perturbed == 0 || perturbed > most) return nullptr;
     equations.units();                                       // which takes the same lock
     OtherFactors& others = *system.factor.others;
     const std::lock_guard lock(others.mutex);
     std::shared_ptr<const ReplacedPivots>& known = others.replaced[system.options.transposed];
     if (!known) known.reset(new ReplacedPivots(system, equations));
-    return known->is_complete_ ? known : nullptr;
+    return std::ssize(known->places_) == perturbed ? known : nullptr;
 }
 
 ReplacedPivots::ReplacedPivots(const System& system, Equations& equations) : parts_(vx::parts(system.matrix.type)), length_(system.length())
 {
-    const int parts = parts_;
-    const std::vector<Replaced> places = replaced_in(system.analysis, system.factor);
-    is_complete_ = int(places.size()) == system.factor.summary.perturbed;
-    if (!is_complete_) return;
+    const std::vector<Replaced> replaced = replaced_in(system.analysis, system.factor);
     const bool transposed = system.options.transposed && !is_symmetric(system.matrix.type);
-    const int count = int(places.size()) * parts;
+    const int count = int(replaced.size()) * parts_;
     const Units& units = equations.units();
-    root_.resize(count);
     z_.resize(length_ * count);
-    c_.resize(count * count);
+    c_.resize(std::size_t(count) * count);
     const Block<double> c(c_.data(), count, count, count);
-    for (int j = 0; j < count; ++j) {
-        const auto& [row, column, more] = places[j / parts];
-        const int equation = transposed ? column : row, unknown = transposed ? row : column, part = j % parts;
+    for (auto [equation, unknown, more] : replaced) {
+        if (transposed) std::swap(equation, unknown);
         const double size = std::abs(more), root = std::sqrt(size * units.equation[equation] / units.unknown[unknown]);
-        const Complex phase = size > 0 ? std::conj(more) / size : 1;
-        z_[j * length_ + equation * parts + part] = root / units.equation[equation];
-        unknown_.push_back(std::int64_t(unknown) * parts + part);
-        root_[j] = root * units.unknown[unknown];
-        c(j, j) = phase.real();
-        if (parts == 2) c(j - part + !part, j) = part == 0 ? phase.imag() : -phase.imag();
+        const Complex turn = size > 0 ? std::conj(more) / size : 1;
+        const int j = int(places_.size()) * parts_;
+        places_.push_back({std::int64_t(equation) * parts_, std::int64_t(unknown) * parts_, root / units.equation[equation], root * units.unknown[unknown]});
+        for (int part = 0; part < parts_; ++part) {
+            z_[(j + part) * length_ + places_.back().equation + part] = places_.back().equation_root;
+            c(j + part, j + part) = turn.real();
+            if (parts_ == 2) c(j + !part, j + part) = part == 0 ? turn.imag() : -turn.imag();
+        }
     }
     vx::solve(system.analysis, system.factor, system.options, count, z_.data(), z_.data());
+    const auto joined = [&](int i, int j) { return places_[i / parts_].unknown_root * z_[j * length_ + places_[i / parts_].unknown + i % parts_]; };
     for (int j = 0; j < count; ++j)
-        for (int i = 0; i < count; ++i) c(i, j) -= root_[i] * z_[j * length_ + unknown_[i]];
-    while (factorize(), null_.size() < places.size() && std::abs(lu_.back()) < 0.5) {
-        std::vector<double> t = null_vector(), v(length_);
-        add_combination(t, v.data());
-        const auto place = std::ranges::max_element(t, {}, [](double part) { return std::abs(part); }) - t.begin();
-        const int first = int(place) / parts * parts;
-        std::vector<double> before = c_;
-        for (int i = first; i < first + parts; ++i)
-            for (int j = first; j < first + parts; ++j) c(i, j) = -root_[i] * z_[j * length_ + unknown_[i]];
+        for (int i = 0; i < count; ++i) c(i, j) -= joined(i, j);
+
+    constexpr double weak_pivot = 0.5, next_to_nothing = 1e-8;
+    while (factorize(), weak_.size() < places_.size() && std::abs(lu_.back()) < weak_pivot) {
+        const std::vector<double> t = weakest();
+        Weak weak{std::vector<double>(length_), std::size_t(std::ranges::max_element(t, {}, [](double part) { return std::abs(part); }) - t.begin()) / parts_, {}, false};
+        add(t, weak.vector.data());
+        const Fit image = equations.image(weak.vector.data());
+        if (!(image.residual <= next_to_nothing * image.terms)) break;
+        const int first = int(weak.place) * parts_;
+        for (int i = first; i < first + parts_; ++i)
+            for (int j = first; j < first + parts_; ++j) c(i, j) = -joined(i, j);
         factorize();
-        if (!is_null(system, equations, v)) {
-            std::ranges::copy(before, c_.begin());
-            factorize();
-            break;
-        }
-        null_.push_back(std::move(v));
+        weak_.push_back(std::move(weak));
+        look_at(system, equations, weak_.back());
     }
 }
 
-/// Whether rounding errors of the matrix's own entries can make it nothing.
-bool ReplacedPivots::is_null(const System& system, Equations& equations, std::vector<double>& v)
+bool ReplacedPivots::is_singular() const { return std::ranges::any_of(weak_, &Weak::is_null); }
+
+/// Corrects the direction until the matrix makes something of it in its own equation alone, then looks how much that is.
+void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& weak) const
 {
-    constexpr int steps = 2;
-    constexpr double noise = 1e-25;                     // is all that these leave of numbers that ought to be 0
+    constexpr int steps = 3;
+    constexpr double rounding = 1e-13, all_rounding = 1e-14, nothing = 1e-30;        // of a single equation, and in relation to the largest
     const std::vector<double> none(length_);
-    std::vector<double> rest(length_), sizes(system.analysis.n);
-    const Fit first = equations.image(v.data());
-    is_nearly_singular_ |= first.residual <= 1e-8 * first.terms;
-    if (!is_nearly_singular_) return false;
-    for (int step = 0; step < steps; ++step) {
-        equations.look(none.data(), v.data(), rest.data(), sizes.data());
-        vx::solve(system.analysis, system.factor, system.options, 1, rest.data(), rest.data());
-        make_good(1, rest.data());
-        std::ranges::transform(v, rest, v.begin(), std::plus());
+    std::vector<double>& v = weak.vector;
+    std::vector<double> rest(length_), left(length_), sizes(system.analysis.n);
+    for (int step = 0; step <= steps; ++step) {
+        equations.find_residual(none.data(), v.data(), rest.data(), left.data());
+        if (step == steps) break;
+        vx::solve(system.analysis, system.factor, system.options, 1, left.data(), left.data());
+        solve_others(left.data());
+        for (std::int64_t i = 0; i < length_; ++i) add_exactly(left[i], v[i], rest[i]);
     }
-    const double size = equations.norm(v.data());
-    const std::vector<double>& unit = equations.units().unknown;
-    for (std::int64_t i = 0; i < length_; ++i)
-        if (std::abs(v[i]) * unit[i / equations.parts()] < noise * size) v[i] = 0;
-    const Quality left = equations.look(none.data(), v.data(), rest.data(), sizes.data());
-    return left.backward <= 1e-13 && left.fitted.residual <= 1e-14 * left.fitted.terms;
+    for (const Weak& other : weak_) {
+        const std::int64_t i = places_[other.place].equation;
+        weak.image.push_back({-left[i], parts_ == 2 ? -left[i + 1] : 0});
+    }
+    std::vector<double> unused(length_);
+    const Fit all = equations.look(none.data(), v.data(), unused.data(), sizes.data()).fitted;
+    const double own = std::abs(weak.image.back()), unit = equations.units().equation[places_[weak.place].equation / parts_];
+    weak.is_null = own * unit <= nothing * all.terms || (own <= rounding * sizes[places_[weak.place].equation / parts_] && own * unit <= all_rounding * all.terms);
 }
 
 bool ReplacedPivots::contradicts(const double* b, bool is_hermitian) const
 {
     constexpr double much = 1e-6;
-    return std::ranges::any_of(null_, [&](const std::vector<double>& y) {
+    return std::ranges::any_of(weak_, [&](const Weak& weak) {
         double size = 0;
         Complex part = 0;
         for (std::int64_t i = 0; i < length_; i += parts_) {
-            const Complex own(y[i], parts_ == 1 ? 0 : is_hermitian ? -y[i + 1] : y[i + 1]), right(b[i], parts_ == 1 ? 0 : b[i + 1]);
-            part += own * right;
+            const Complex own(weak.vector[i], parts_ == 1 ? 0 : weak.vector[i + 1]), right(b[i], parts_ == 1 ? 0 : b[i + 1]);
+            part += (is_hermitian ? std::conj(own) : own) * right;
             size += std::abs(own * right);
         }
-        return std::abs(part) > much * size;
+        return weak.is_null && std::abs(part) > much * size;
     });
 }
 
 void ReplacedPivots::factorize()
 {
-    const int count = int(root_.size());
+    const int count = int(places_.size()) * parts_;
     lu_ = c_;
     row_pivot_.resize(count);
     column_pivot_.resize(count);
     if (count > 0) complete_lu(Block<double>(lu_.data(), count, count, count), row_pivot_.data(), column_pivot_.data(), tiny_complete_pivot<double>(0));
 }
 
-/// Of C, as far as its last pivot is small.
-std::vector<double> ReplacedPivots::null_vector() const
+/// A null vector of C, as far as its last pivot is small.
+std::vector<double> ReplacedPivots::weakest() const
 {
-    const int count = int(root_.size());
+    const int count = int(row_pivot_.size());
     const Block<const double> u(lu_.data(), count, count, count);
     std::vector<double> t(count);
     t[count - 1] = 1;
@@ -170,29 +170,51 @@ std::vector<double> ReplacedPivots::null_vector() const
 }
 
 /// x := x + Z·t
-void ReplacedPivots::add_combination(std::vector<double> t, double* x) const
+void ReplacedPivots::add(const std::vector<double>& t, double* x) const
 {
-    for (std::size_t k = 0; k < t.size(); ++k)
-        for (std::int64_t i = 0; i < length_; ++i) x[i] += z_[k * length_ + i] * t[k];
+    for (std::size_t k = 0; k < t.size(); ++k) for_each_index(length_, [=, z = &z_[k * length_], f = t[k]](std::int64_t i) { x[i] += z[i] * f; });
+}
+
+/// Solves for all but the weak directions. Returns what each replaced pivot adds to its equation, in units of its root.
+std::vector<double> ReplacedPivots::solve_others(double* x) const
+{
+    const int count = int(row_pivot_.size());
+    const Block<const double> lu(lu_.data(), count, count, count);
+    std::vector<double> t(count);
+    const auto swap = [&](int j, int k) { std::swap(t[j], t[k]); };
+    for (int k = 0; k < count; ++k) t[k] = places_[k / parts_].unknown_root * x[places_[k / parts_].unknown + k % parts_];
+    replay(row_pivot_.data(), count, swap);
+    for (int j = 0; j < count; ++j)
+        for (int i = j + 1; i < count; ++i) t[i] -= lu(i, j) * t[j];
+    for (int j = count; j-- > 0;) {
+        t[j] /= lu(j, j);
+        for (int i = 0; i < j; ++i) t[i] -= lu(i, j) * t[j];
+    }
+    undo(column_pivot_.data(), count, swap);
+    add(t, x);
+    return t;
 }
 
 void ReplacedPivots::make_good(int columns, double* x) const
 {
-    const int count = int(root_.size());
-    const Block<const double> lu(lu_.data(), count, count, count);
-    std::vector<double> t(count);
-    const auto swap = [&](int j, int k) { std::swap(t[j], t[k]); };
     for (; columns > 0; --columns, x += length_) {
-        for (int k = 0; k < count; ++k) t[k] = root_[k] * x[unknown_[k]];
-        replay(row_pivot_.data(), count, swap);
-        for (int j = 0; j < count; ++j)
-            for (int i = j + 1; i < count; ++i) t[i] -= lu(i, j) * t[j];
-        for (int j = count; j-- > 0;) {
-            t[j] /= lu(j, j);
-            for (int i = 0; i < j; ++i) t[i] -= lu(i, j) * t[j];
+        const std::vector<double> t = solve_others(x);
+        std::vector<Complex> missing;                   // of b, in the equations of weak directions
+        for (const Weak& weak : weak_) {
+            const double *const own = &t[weak.place * parts_], root = places_[weak.place].equation_root;
+            missing.push_back({-root * own[0], parts_ == 2 ? -root * own[1] : 0});
         }
-        undo(column_pivot_.data(), count, swap);
-        add_combination(t, x);
+        for (std::size_t k = weak_.size(); k-- > 0;) {
+            const Weak& weak = weak_[k];
+            if (weak.is_null) continue;
+            const Complex wanted = missing[k] / weak.image[k];
+            for (std::size_t j = 0; j < k; ++j) missing[j] -= weak.image[j] * wanted;
+            for (std::int64_t i = 0; i < length_; i += parts_) {
+                const Complex more = Complex(weak.vector[i], parts_ == 2 ? weak.vector[i + 1] : 0) * wanted;
+                x[i] += more.real();
+                if (parts_ == 2) x[i + 1] += more.imag();
+            }
+        }
     }
 }
 
