@@ -18,7 +18,7 @@ namespace vx {
 
 namespace {
 
-static const int perturbation = std::getenv("PERT") ? atoi(std::getenv("PERT")) : 8;                // larger pivots in place of vanishing ones would hide how close to a singular matrix this one is
+constexpr int perturbation = 13;                // larger pivots in place of vanishing ones would hide how close to a singular matrix this one is
 constexpr double most_fill = 10;                // times that of the first factor: callers have not provided for much more memory, or time
 constexpr double always = 5e7;                  // values, a matter of seconds, however small the first factor is
 
