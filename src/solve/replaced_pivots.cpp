@@ -90,7 +90,7 @@ ReplacedPivots::ReplacedPivots(const System& system, Equations& equations) : par
     constexpr double weak_pivot = 0.5, next_to_nothing = 1e-8;
     while (factorize(), weak_.size() < places_.size() && std::abs(lu_.back()) < weak_pivot) {
         const std::vector<double> t = weakest();
-        Weak weak{std::vector<double>(length_), std::size_t(std::ranges::max_element(t, {}, [](double part) { return std::abs(part); }) - t.begin()) / parts_, {}, false};
+        Weak weak{std::vector<double>(length_), std::size_t(std::ranges::max_element(t, {}, [](double part) { return std::abs(part); }) - t.begin()) / parts_, {}, Weak::null};
         add(t, weak.vector.data());
         const Fit image = equations.image(weak.vector.data());
         if (!(image.residual <= next_to_nothing * image.terms)) break;
@@ -102,8 +102,6 @@ ReplacedPivots::ReplacedPivots(const System& system, Equations& equations) : par
         look_at(system, equations, weak_.back());
     }
 }
-
-bool ReplacedPivots::is_singular() const { return std::ranges::any_of(weak_, &Weak::is_null); }
 
 /// Corrects the direction until the matrix makes something of it in its own equation alone, then looks how much that is.
 void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& weak) const
@@ -127,7 +125,8 @@ void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& w
     std::vector<double> unused(length_);
     const Fit all = equations.look(none.data(), v.data(), unused.data(), sizes.data()).fitted;
     const double own = std::abs(weak.image.back()), unit = equations.units().equation[places_[weak.place].equation / parts_];
-    weak.is_null = own * unit <= nothing * all.terms || (own <= rounding * sizes[places_[weak.place].equation / parts_] && own * unit <= all_rounding * all.terms);
+    const bool is_hidden = own * unit <= all_rounding * all.terms, is_null = own * unit <= nothing * all.terms || own <= rounding * sizes[places_[weak.place].equation / parts_];
+    weak.kind = !is_hidden ? Weak::weak : is_null ? Weak::null : Weak::hidden;
 }
 
 bool ReplacedPivots::contradicts(const double* b, bool is_hermitian) const
@@ -141,7 +140,7 @@ bool ReplacedPivots::contradicts(const double* b, bool is_hermitian) const
             part += (is_hermitian ? std::conj(own) : own) * right;
             size += std::abs(own * right);
         }
-        return weak.is_null && std::abs(part) > much * size;
+        return weak.kind == Weak::null && std::abs(part) > much * size;
     });
 }
 
@@ -195,7 +194,7 @@ std::vector<double> ReplacedPivots::solve_others(double* x) const
     return t;
 }
 
-void ReplacedPivots::make_good(int columns, double* x) const
+void ReplacedPivots::make_good(bool wants_all, int columns, double* x) const
 {
     for (; columns > 0; --columns, x += length_) {
         const std::vector<double> t = solve_others(x);
@@ -206,7 +205,7 @@ void ReplacedPivots::make_good(int columns, double* x) const
         }
         for (std::size_t k = weak_.size(); k-- > 0;) {
             const Weak& weak = weak_[k];
-            if (weak.is_null) continue;
+            if (weak.kind == Weak::null || (weak.kind == Weak::hidden && !wants_all)) continue;
             const Complex wanted = missing[k] / weak.image[k];
             for (std::size_t j = 0; j < k; ++j) missing[j] -= weak.image[j] * wanted;
             for (std::int64_t i = 0; i < length_; i += parts_) {

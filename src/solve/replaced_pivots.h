@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -20,12 +21,14 @@ public:
     static std::shared_ptr<const ReplacedPivots> of(const System& system, Equations& equations);
 
     /// x := op(A)⁻¹·b for solutions x of the factor. If A is singular, free unknowns are 0, and what b has too much stays in their equations.
-    void make_good(int columns, double* x) const;
+    void make_good(bool wants_all, int columns, double* x) const;
 
     /// Whether the matrix is singular, but for rounding errors of its entries.
-    bool is_singular() const;
+    bool is_singular() const { return has(Weak::null); }
     /// Whether x may be far off though it fits.
-    bool is_nearly_singular() const { return !weak_.empty() && !is_singular(); }
+    bool is_nearly_singular() const { return has(Weak::weak); }
+    /// Whether x may lack ...
+    bool hides_some() const { return has(Weak::hidden); }
 
     /// Whether b contradicts the equations of the transposed system: a null vector is a combination of these that has no unknowns left, but a part of b.
     bool contradicts(const double* b, bool is_hermitian) const;
@@ -39,11 +42,12 @@ private:
         std::vector<double> vector;
         std::size_t place;                      // of the pivot that is left out of C
         std::vector<Complex> image;             // what the matrix makes of it, in the equations of this direction and those before it
-        bool is_null;
+        enum { null, hidden, weak } kind;       // hidden: rounding errors of other entries could make it a null vector
     };
 
     ReplacedPivots(const System& system, Equations& equations);
 
+    bool has(int kind) const { return std::ranges::any_of(weak_, [=](const Weak& weak) { return weak.kind == kind; }); }
     void factorize();
     std::vector<double> weakest() const;
     void look_at(const System& system, Equations& equations, Weak& weak) const;

@@ -94,25 +94,40 @@ double Solution::lost_by_solves()
     return lost = std::max(lost, 0x1p-53 * fit.terms / fit.right_side);
 }
 
+/// Settles another x, and takes it if it is no worse.
+void Solution::try_from(std::vector<double> x, bool iterates)
+{
+    constexpr double six_digits = 1e-6;
+    const double lost = settle(b_, x, iterates);
+    if (lost == 1) return;
+    const Quality now = equations_.look(b_, x.data(), residual_.data(), sizes_.data());
+    Proof proof = proof_;
+    proof.settles = (with_.replaced && with_.replaced->is_singular()) || lost <= six_digits || now.fitted.terms <= longest * now.fitted.right_side;
+    if (judge(now, proof) > verdict()) return;
+    std::ranges::copy(x, x_);
+    proof_ = proof;
+    quality_ = now;
+}
+
 void Solution::prove()
 {
-    constexpr double some_digits = 3e-4, six_digits = 1e-6;
+    constexpr double some_digits = 3e-4;
     const bool is_singular = with_.replaced && with_.replaced->is_singular();
     if (quality_.backward <= proof_.all_digits && !is_singular && lost_by_solves() <= some_digits) {
         proof_.settles = true;
         return;
     }
-    std::vector<double> x(x_, x_ + equations_.length());
-    double lost = settle(b_, x);
-    if (lost == 1 && with_.factor.files) x.assign(x_, x_ + equations_.length()), lost = settle(b_, x, true);
-    proof_.settles = lost < 1;
-    if (lost < 1) {
-        std::ranges::copy(x, x_);
-        look();
-        proof_.settles = is_singular || lost <= six_digits || quality_.fitted.terms <= longest * quality_.fitted.right_side;
+    proof_.settles = false;
+    try_from({x_, x_ + equations_.length()});
+    if (with_.replaced && with_.replaced->hides_some() && verdict() != Verdict::accepted) {
+        with_.wants_all = true;
+        std::vector<double> x(equations_.length());
+        with_.solve(1, b_, x.data());
+        try_from(std::move(x));
     }
+    if (with_.factor.files && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()}, true);
     is_singular_ = is_singular || (proof_.settles == false && !with_.replaced && (with_.orthogonal || with_.analysis.plan.matching != Plan::Matching::none) && lost_by_solves() > 1);
-    if (!is_singular || left_of_b(quality_) <= 2e-5) return;
+    if (!is_singular || (quality_.given.residual <= 2e-10 * quality_.given.right_side && quality_.fitted.residual <= 0.01 * quality_.fitted.right_side)) return;
     System transposed = with_;
     transposed.options.transposed = !with_.options.transposed && !is_symmetric(with_.matrix.type);
     Equations others(transposed);

@@ -29,12 +29,13 @@ private:
     double settle(const double* b, std::vector<double>& x, bool iterates = false);
     void iterate(std::vector<double> rest, const std::vector<double>& sizes, double* change);
     double lost_by_solves();
+    void try_from(std::vector<double> x, bool iterates = false);
     void prove();
     int refine();
     int shorten();
 
     Equations& equations_;
-    const System with_;
+    System with_;
     const double* const b_;
     double* const x_;
 

@@ -31,6 +31,7 @@ Proof proof_for(const System& with)
     Proof proof{.is_doubtful = with.is_doubtful()};
     if (factor.options.single_precision) proof.equations = 1e-3, proof.rounding = proof.all_digits = 1e-6;
     if (with.perturbed() > 0) proof.rounding = with.options.thorough ? 0x1p-56 : next_to_nothing;
+    if (with.replaced && with.replaced->hides_some()) proof.rounding = next_to_nothing;
     if (with.replaced && with.replaced->is_nearly_singular()) proof.rounding = 0x1p-80;
     const double alike = factor.options.single_precision ? 1e-4 : 1e-8;
     proof.is_regular = is_positive(factor.type) || (!proof.is_doubtful && summary.least_pivot > alike * summary.largest_pivot);
@@ -43,7 +44,7 @@ Proof proof_for_other(const System& with, const System& callers)
     proof.rounding = std::min(proof.rounding, proof.all_digits / 5);       // a step more where it takes several
     proof.is_own = false;
     proof.has_helped = &with.analysis == callers.factor.others->helped_before.get();
-    proof.is_doubtful = callers.is_doubtful();
+    proof.is_doubtful |= callers.is_doubtful();
     return proof;
 }
 
