@@ -14,6 +14,8 @@
 #include "inverse/places.h"
 #include "solve/other_factors.h"
 #include "solve/other_matrices.h"
+#include "solve/replaced_pivots.h"
+#include "solve/sizes.h"
 #include "sparse/arrange.h"
 #include "sparse/matrix_copy.h"
 #include "sparse/values.h"
@@ -87,7 +89,7 @@ template <class Work> void with_factor_on_file(Factor& factor, Work&& work)
     restore();
 }
 
-/// Those that the inverse has a place for.
+/// Adds those that the inverse has a place for.
 template <class T> void copy_entries(const Factor& inverse, const InverseMap& map, const Places& places, int threads, Values& values)
 {
     using Wide = std::conditional_t<is_complex_value<T>, Complex, double>;
@@ -97,7 +99,7 @@ template <class T> void copy_entries(const Factor& inverse, const InverseMap& ma
     for_each_on_team(places.size() > 10000 ? team_size(threads) : 1, places.size(), [&](std::size_t k) {
         const auto [i, j] = places[k];
         const auto place = map.find(i, j);
-        if (place.at >= 0) target[k] = Wide((place.upper ? upper : lower)[place.at]) * map.scale(i, j);
+        if (place.at >= 0) target[k] += Wide((place.upper ? upper : lower)[place.at]) * map.scale(i, j);
     });
 }
 
@@ -147,7 +149,7 @@ std::shared_ptr<Factor> without_values(const Factor& factor, const Matrix& matri
     return result;
 }
 
-struct Found {
+struct Candidate {
     Values values = {};
     double error = std::numeric_limits<double>::infinity();     // at most, in relation to the largest entry of each column
     enum { some, enough, all } digits = some;   // of those that any factor would find. enough: no reason for one that takes long
@@ -157,21 +159,28 @@ struct Found {
     std::shared_ptr<const OtherFactor> other = {};      // that takes these solves; null: the first one
 };
 
-/// Whether the same factorization serves an inverse better with less perturbation, or in double precision, or has to come again. A new analysis takes longer.
+/// Whether the same factorization serves an inverse better in double precision, or with sound numbers in place of small pivots, next to which it would have no digits, or
+/// has to come again. A new analysis takes longer.
 bool is_coarse(const Factor& factor)
 {
-    return factor.inverted || factor.options.single_precision ||
-           (factor.summary.perturbed > 0 && is_general(factor.type) && factor.options.perturbation < 13);
+    const int replaced = factor.options.replaces_exactly ? 0 : factor.summary.perturbed;
+    return factor.inverted || factor.options.single_precision || (replaced > 0 && (replaced <= ReplacedPivots::most || is_general(factor.type)));
 }
 
 /// Null where numbers overflow, as they may next to tiny pivots.
-std::shared_ptr<Factor> factorize_finely(const Matrix& matrix, const Analysis& a, const Factor& before, int threads)
+std::shared_ptr<Factor> factorize_finely(const Matrix& matrix, const Analysis& a, const Factor& before, const std::shared_ptr<const Scaling>& scaling, int threads)
 try {
     auto result = std::make_shared<Factor>();
     FactorOptions options = before.options;
     options.single_precision = false;
+    options.replaces_exactly = true;
     if (is_general(before.type)) options.perturbation = 13;
-    factorize({.analysis = a, .matrix = matrix, .options = options, .scaling = before.scaling, .threads = threads}, *result);
+    else if (before.summary.perturbed > 0) options.perturbation = 8;        // nothing but rounding errors may be left of the others
+    const auto units = scaling || before.summary.perturbed == 0 ? scaling : scaling_by_sizes(fitted_to(matrix));
+    const auto run = [&](const Matrix& matrix) {
+        factorize({.analysis = a, .matrix = matrix, .options = options, .scaling = units, .threads = threads}, *result);
+    };
+    is_general(before.type) ? run(General(matrix)) : run(matrix);
     return result;
 } catch (const Failure& failure) {
     if (failure.kind != ErrorClass::numerical) throw;
@@ -237,11 +246,12 @@ struct Search {
 
     static constexpr double much = 500;                 // growth: an inversion may square that, which leaves ten digits
     static constexpr double a_second = 1e8;             // operations. The last factor may take a hundred times as many
+    static constexpr double solves_for_seconds = 3e10;  // products, for all columns
 
     /// Whether solves with the transposed matrix lose digits: an inversion works with rows as they do.
     bool grows_by_rows(const Analysis& a, const Factor& factor) const
     {
-        return !is_symmetric(matrix.type) && !(Losses({matrix, a, factor, {.transposed = true, .threads = threads}}).growth <= much);
+        return !is_symmetric(matrix.type) && !(Losses(made_good({matrix, a, factor, {.transposed = true, .threads = threads}})).growth <= much);
     }
 
     /// Whether an inversion keeps the digits of small columns, too, in any units.
@@ -253,21 +263,48 @@ struct Search {
         return losses.of_inversion(largest_by_column(matrix, places, inverse)) <= largest_error;
     }
 
+    /// Errors of a column hide a variance that is small beside its other entries, unless pivots are chosen in units of the inverse itself.
+    Candidate from(const Analysis& a, std::shared_ptr<Factor>& factor, Keep keep)
+    {
+        Candidate found = compared_from(a, factor, keep);
+        if (found.values.empty() || !solves_take_long({matrix, a, *factor, {}})) return found;
+        const std::vector<double> units = units_of_variances(matrix, places, found.values, factor->scaling.get());
+        if (units.empty()) return found;
+        found.error = 1;
+        Candidate better = from_units(units, *factor);
+        return better.error < found.error ? better : found;
+    }
+
+    Candidate from_units(const std::vector<double>& units, const Factor& before)
+    try {
+        Candidate found;
+        Values values = inverted_in(units, [&](const Matrix& other) {
+            const auto a = analyse(other, {.type = other.type, .threads = threads, .matching = Plan::Matching::pairs, .scaling = true}, nullptr);
+            std::shared_ptr<Factor> factor = factorize_finely(other, *a, before, a->scaling, threads);
+            if (factor) found = Search{other, *a, places, threads}.compared_from(*a, factor, Keep::nothing);
+            return std::move(found.values);
+        });
+        found.values = std::move(values);
+        return found;
+    } catch (const std::exception&) {
+        return {};
+    }
+
     /// Inversions lose what solves do, unless numbers grow. Then two of them are compared, and solves mend what they disagree about.
-    Found from(const Analysis& a, std::shared_ptr<Factor>& factor, Keep keep)
+    Candidate compared_from(const Analysis& a, std::shared_ptr<Factor>& factor, Keep keep)
     {
         constexpr double a_digit = 0.1;                 // that each step of refinement brings at least
-        if (factor->summary.perturbed > 0) return {};
-        const System system{matrix, a, *factor, {.threads = threads}};
+        const System system = made_good({matrix, a, *factor, {.threads = threads}});
+        if (system.is_doubtful()) return {};
         const Losses losses(system);
         if (!(std::isfinite(losses.growth) && losses.change <= a_digit)) return {};
         const bool is_precise = losses.change <= largest_error;
         const bool is_sure = losses.growth <= much && (solves_take_long(system) ? is_precise || !grows_by_rows(a, *factor) : is_precise && is_harmless(losses, a, factor));
-        if (is_sure) return {take_entries(a, factor, places, keep, threads, times), losses.change, Found::all, factor.get()};
+        if (is_sure) return {take_entries(a, factor, places, keep, threads, times), losses.change, Candidate::all, factor.get()};
         auto copy = std::make_shared<Factor>(*factor);  // the factor stays as it is as long as others may do better
         return compared(system, take_entries(a, copy, places, Keep::nothing, threads, times), inverted_in_other_units(system, [&](const Matrix& other) {
-            std::shared_ptr<Factor> second = factorize_finely(is_general(factor->type) ? General(other) : other, a, *factor, threads);
-            return second && second->summary.perturbed == 0 ? take_entries(a, second, places, Keep::nothing, threads, times) : Values();
+            std::shared_ptr<Factor> second = factorize_finely(other, a, *factor, factor->scaling, threads);
+            return second && !made_good({other, a, *second, {.threads = threads}}).is_doubtful() ? take_entries(a, second, places, Keep::nothing, threads, times) : Values();
         }));
     }
 
@@ -275,39 +312,41 @@ struct Search {
     template <class Invert> Values inverted_in_other_units(const System& system, const Invert& invert)
     {
         if (!solves_take_long(system)) return {};
-        const std::size_t parts = vx::parts(matrix.type);
-        const auto change = [&](const Places& places, Values values) {
-            const auto unit = [](int i) { return random_number(i, 0.7, 1.4); };
-            for (std::size_t k = 0; k < values.size(); ++k) values[k] *= unit(places[k / parts].row) * unit(places[k / parts].column);
-            return values;
-        };
-        const Values changed = change(places_of(matrix), {matrix.values, matrix.values + matrix.rows.entries() * parts});
-        return change(places, invert(Matrix{matrix.type, matrix.rows, changed.data()}));
+        std::vector<double> units(matrix.rows.n);
+        for (int i = 0; i < matrix.rows.n; ++i) units[i] = random_number(i, 0.7, 1.4);
+        return inverted_in(units, invert);
+    }
+
+    template <class Invert> Values inverted_in(const std::vector<double>& units, const Invert& invert)
+    {
+        const Values changed = multiplied(matrix, places_of(matrix), {matrix.values, matrix.values + matrix.rows.entries() * std::size_t(parts(matrix.type))}, units);
+        return multiplied(matrix, places, invert(Matrix{matrix.type, matrix.rows, changed.data()}), units);
     }
 
     /// What another inverse tells of this one. system: has its factor.
-    Found compared(System system, Values values, const Values& other)
+    Candidate compared(const System& system, Values values, const Values& other)
     {
-        Found found{.errors = likely_errors(matrix, places, values, other)};
+        Candidate found{.errors = likely_errors(matrix, places, values, other)};
         found.values = std::move(values);
-        system.options.transposed = true;               // columns of the inverse are what these solves see
-        found.noise = Losses(system, true).changes;
-        system.options.transposed = false;
+        System transposed = system;                     // columns of the inverse are what these solves see
+        transposed.options.transposed = true;
+        found.noise = Losses(made_good(transposed), true).changes;
         found.in_doubt = worth_solves(system, places, found.errors, found.noise);
         mend(found, system.orthogonal || !solves_take_long(system) ? &system : nullptr);
         return found;
     }
 
     /// By solves; null: these come later, if no other factor does without.
-    void mend(Found& found, const System* system)
+    void mend(Candidate& found, const System* system)
     {
         if (system) solve_for_places(*system, places, std::exchange(found.in_doubt, {}), found.values, found.errors);
         found.error = std::max(std::ranges::max(found.errors), std::ranges::max(found.noise));
-        const bool will_do = in_doubt(places, found.errors, found.noise, analysis.operations > a_second ? enough : largest_error).empty();
-        found.digits = found.error <= largest_error ? Found::all : will_do ? Found::enough : Found::some;
+        const bool takes_long = analysis.operations > a_second || double(analysis.n) * analysis.fill_in() > solves_for_seconds;
+        const bool will_do = in_doubt(places, found.errors, found.noise, takes_long ? enough : largest_error).empty();
+        found.digits = found.error <= largest_error ? Candidate::all : will_do ? Candidate::enough : Candidate::some;
     }
 
-    Found from_other(const Factor& own, Pivots pivots, bool& lacks_memory)
+    Candidate from_other(const Factor& own, Pivots pivots, bool& lacks_memory)
     {
         const auto other = make_other({.matrix = matrix, .analysis = analysis, .factor = own, .threads = threads}, pivots, lacks_memory);
         if (!other) return {};
@@ -322,7 +361,9 @@ struct Search {
             }));
         }
         auto factor = std::make_shared<Factor>(std::move(other->factor));
-        Found found = from(*other->analysis, factor, Keep::nothing);
+        if (is_coarse(*factor)) factor = factorize_finely(matrix, *other->analysis, *factor, factor->scaling, threads);
+        if (!factor) return {};
+        Candidate found = from(*other->analysis, factor, Keep::nothing);
         if (found.in_doubt.empty()) return found;
         other->factor = std::move(*factor);
         found.other = other;
@@ -330,12 +371,12 @@ struct Search {
     }
 
     /// Where L has no place for some entries, and solves take longer than a factor that has. Nothing where that fails.
-    Found from_wider_factor(const Factor& own)
+    Candidate from_wider_factor(const Factor& own)
     try {
         bool lacks_memory = false;
         if (analysis.fixed > 0) {
-            Found found = from_other(own, Pivots::pairs, lacks_memory);
-            return found.error <= largest_error ? found : Found();
+            Candidate found = from_other(own, Pivots::pairs, lacks_memory);
+            return found.error <= largest_error ? found : Candidate();
         }
         const double work = work_beside_factor(analysis, own, places);
         constexpr double passes = 4, entry = 1000;      // of a factorization that the new inverse takes, and what its analysis does
@@ -346,10 +387,10 @@ struct Search {
         plan.separates_blocks = false;
         const std::shared_ptr<const Analysis> a = analyse(whole, plan, {analysis.matched_row, {}, analysis.scaling}, nullptr);
         if (work <= passes * a->operations) return {};
-        std::shared_ptr<Factor> factor = factorize_finely(whole, *a, own, threads);
+        std::shared_ptr<Factor> factor = factorize_finely(whole, *a, own, own.scaling, threads);
         if (!factor) return {};
         Search wider_search{whole, *a, places, threads};
-        Found found = wider_search.run(factor, Keep::nothing);
+        Candidate found = wider_search.run(factor, Keep::nothing);
         times = wider_search.times;
         return found;
     } catch (const std::exception&) {
@@ -357,16 +398,17 @@ struct Search {
     }
 
     /// From the first of the other factors that is good enough.
-    Found from_others(const Factor& own, Found best)
+    Candidate from_others(const Factor& own, Candidate best)
     {
         bool lacks_memory = false;
         for (const Pivots pivots : {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::reflections}) {
-            if (pivots == Pivots::reflections && !best.in_doubt.empty()) {
-                const System first{matrix, analysis, own, {.threads = threads}}, system = best.other ? with_factor(first, *best.other) : first;
+            const bool is_dear = pivots == Pivots::reflections || (pivots == Pivots::rows && is_symmetric(matrix.type));
+            if (is_dear && !best.in_doubt.empty()) {
+                const System first{matrix, analysis, own, {.threads = threads}}, system = best.other ? with_factor(first, *best.other) : made_good(first);
                 mend(best, &system);
             }
-            if (best.digits == Found::all || (best.digits == Found::enough && pivots == Pivots::reflections)) break;
-            Found found = from_other(own, pivots, lacks_memory);
+            if (best.digits == Candidate::all || (best.digits == Candidate::enough && is_dear)) break;
+            Candidate found = from_other(own, pivots, lacks_memory);
             if (found.error < best.error) best = std::move(found);
         }
         if (std::isinf(best.error) && lacks_memory) throw std::bad_alloc();
@@ -375,11 +417,11 @@ struct Search {
     }
 
     /// From the caller's factor, or from others where that loses digits.
-    Found run(std::shared_ptr<Factor>& factor, Keep keep)
+    Candidate run(std::shared_ptr<Factor>& factor, Keep keep)
     {
-        Found best = from_wider_factor(*factor);
+        Candidate best = from_wider_factor(*factor);
         if (!std::isinf(best.error)) return best;
-        std::shared_ptr<Factor> finer = is_coarse(*factor) ? factorize_finely(matrix, analysis, *factor, threads) : nullptr;
+        std::shared_ptr<Factor> finer = is_coarse(*factor) ? factorize_finely(matrix, analysis, *factor, factor->scaling, threads) : nullptr;
         std::shared_ptr<Factor>& own = finer ? finer : factor;
         if (!own->inverted) best = from(analysis, own, finer ? Keep::nothing : keep);
         return from_others(*own, std::move(best));
@@ -410,7 +452,7 @@ try {
     const Matrix& matrix = copy ? *copy : callers;      // which may hold other values by now
     const std::shared_ptr<Factor> lost = keep == Keep::nothing ? without_values(*factor, matrix, threads) : nullptr;
     Search search{matrix, analysis, places, threads};
-    const Found found = search.run(factor, keep);
+    const Candidate found = search.run(factor, keep);
     const bool is_own = found.from == factor.get();
     if (!is_own && keep == Keep::file) with_factor_on_file(*factor, [] {});     // callers count on the files
     if (lost && !is_own) factor = lost;

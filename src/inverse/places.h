@@ -36,7 +36,7 @@ private:
     std::vector<int> matched_column_;       // by row; empty: every row is its own
 };
 
-/// By solves, where the factor has no place for an entry of the inverse; the others are 0.
+/// What entries of the inverse have beside those of the factor: all, by solves, where it has no place for them, else what replaced pivots took.
 Values solve_beside_factor(const Analysis& a, const Factor& factor, const Places& places, int threads);
 
 /// Nobody refines an inverse, so it has to prove itself. Larger errors than this, in relation to the largest entry of a column, mean that digits may be lost.
@@ -64,11 +64,17 @@ void solve_for_places(System system, const Places& places, const std::vector<int
 /// Where a matrix has entries. Those of a general one are followed by the same places in its transpose, where the inverse has its large ones.
 Places places_of(const Matrix& matrix);
 
+/// Values of a matrix or its inverse, times the units of their rows and columns.
+Values multiplied(const Matrix& matrix, const Places& places, Values values, const std::vector<double>& units);
+
 /// The largest entry of each column of an inverse.
 std::vector<double> largest_by_column(const Matrix& matrix, const Places& places, const Values& inverse);
 
 /// It is at least 1 / Σ|a(j,k)| in column j, as A·A⁻¹ = 1.
 std::vector<double> least_by_column(const Matrix& matrix);
+
+/// Units in which the variances of a symmetric matrix are 1. Empty where none was much smaller than its column when pivots were chosen.
+std::vector<double> units_of_variances(const Matrix& matrix, const Places& places, const Values& inverse, const Scaling* scaling);
 
 /// By place, in relation to the largest entry of its column, as another inverse tells that has other rounding errors.
 std::vector<double> likely_errors(const Matrix& matrix, const Places& places, const Values& one, const Values& other);

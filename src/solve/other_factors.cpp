@@ -9,6 +9,7 @@
 #include "base/error.h"
 #include "factor/summary.h"
 #include "solve/good_factor.h"
+#include "solve/null_space.h"
 #include "solve/other_matrices.h"
 #include "solve/replaced_pivots.h"
 #include "solve/sizes.h"
@@ -172,9 +173,9 @@ std::shared_ptr<const OtherFactor> other_factor(const FirstFactor& first, Pivots
 
 System with_factor(const System& system, const OtherFactor& other)
 {
-    System result{system.matrix, other.orthogonal ? system.analysis : *other.analysis, other.factor, system.options, other.orthogonal.get()};
+    System result = made_good({system.matrix, other.orthogonal ? system.analysis : *other.analysis, other.factor, system.options, other.orthogonal.get()});
     Equations equations(result);
-    result.replaced = ReplacedPivots::of(result, equations).get();
+    result.null_space = NullSpace::of(result, equations).get();
     return result;
 }
 

@@ -7,16 +7,9 @@
 
 #include "base/vector.h"
 #include "dense/complete_lu.h"
+#include "dense/ldl.h"
 
 namespace vx {
-
-namespace {
-
-/// Where the factor differs from the matrix, and by how much.
-struct Replaced {
-    int equation, unknown;
-    Complex more;
-};
 
 std::vector<Replaced> replaced_in(const Analysis& a, const Factor& factor)
 {
@@ -47,8 +40,6 @@ std::vector<Replaced> replaced_in(const Analysis& a, const Factor& factor)
     return found;
 }
 
-} // namespace
-
 std::shared_ptr<const ReplacedPivots> ReplacedPivots::of(const System& system, Equations& equations)
 {
     const int perturbed = system.factor.summary.perturbed;
@@ -64,7 +55,7 @@ std::shared_ptr<const ReplacedPivots> ReplacedPivots::of(const System& system, E
 ReplacedPivots::ReplacedPivots(const System& system, Equations& equations) : parts_(vx::parts(system.matrix.type)), length_(system.length())
 {
     const std::vector<Replaced> replaced = replaced_in(system.analysis, system.factor);
-    const bool transposed = system.options.transposed && !is_symmetric(system.matrix.type);
+    const bool transposed = system.options.transposed && !is_symmetric(system.factor.type);
     const int count = int(replaced.size()) * parts_;
     const Units& units = equations.units();
     z_.resize(length_ * count);
@@ -75,7 +66,7 @@ ReplacedPivots::ReplacedPivots(const System& system, Equations& equations) : par
         const double size = std::abs(more), root = std::sqrt(size * units.equation[equation] / units.unknown[unknown]);
         const Complex turn = size > 0 ? std::conj(more) / size : 1;
         const int j = int(places_.size()) * parts_;
-        places_.push_back({std::int64_t(equation) * parts_, std::int64_t(unknown) * parts_, root / units.equation[equation], root * units.unknown[unknown]});
+        places_.push_back({std::int64_t(equation) * parts_, std::int64_t(unknown) * parts_, root / units.equation[equation], root * units.unknown[unknown], more.real() < 0});
         for (int part = 0; part < parts_; ++part) {
             z_[(j + part) * length_ + places_.back().equation + part] = places_.back().equation_root;
             c(j + part, j + part) = turn.real();
@@ -142,6 +133,25 @@ bool ReplacedPivots::contradicts(const double* b, bool is_hermitian) const
         }
         return weak.kind == Weak::null && std::abs(part) > much * size;
     });
+}
+
+/// By the inertia of [M U; Uᵀ D⁻¹], once as that of M and C, once as that of D and A. Without the places of weak directions, C lacks their part of D⁻¹.
+int ReplacedPivots::more_negative() const
+{
+    const int count = int(places_.size());
+    std::vector<double> c = c_;
+    std::vector<int> pivot(count);
+    const Block<double> d(c.data(), count, count, count);
+    factorize_ldl<DoubleField>(PivotRule::bunch_kaufman, d, pivot.data(), TinyPivot<double>(0));
+    int more = 0;
+    for_each_pivot(pivot.data(), count, [&](int k) { more += d(k, k) < 0; }, [&](int) { ++more; });
+    for (const Place& place : places_) more -= place.is_negative;
+    for (const Weak& weak : weak_) {
+        const Place& place = places_[weak.place];
+        const bool is_negative = weak.kind == Weak::null ? place.is_negative : weak.image.back().real() * weak.vector[place.unknown] < 0;
+        more += place.is_negative + is_negative - 1;
+    }
+    return more;
 }
 
 void ReplacedPivots::factorize()
@@ -215,6 +225,14 @@ void ReplacedPivots::make_good(bool wants_all, int columns, double* x) const
             }
         }
     }
+}
+
+System made_good(System system)
+{
+    if (system.orthogonal || system.factor.summary.perturbed == 0) return system;
+    Equations equations(system);
+    system.replaced = ReplacedPivots::of(system, equations).get();
+    return system;
 }
 
 } // namespace vx

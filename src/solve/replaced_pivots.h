@@ -8,6 +8,15 @@
 
 namespace vx {
 
+/// Where a factor differs from its matrix, and by how much.
+struct Replaced {
+    int equation, unknown;
+    Complex more;
+};
+
+/// As many as pivots were replaced, unless it isn't known where.
+std::vector<Replaced> replaced_in(const Analysis& a, const Factor& factor);
+
 /// What makes a factor with a few replaced pivots exact. Each of them changed one entry of the matrix and nothing else: the factor is that of M = A + Σ d·u·vᵀ, where u picks an
 /// equation and v an unknown. With Z = M⁻¹·U, solved for once, A⁻¹ = M⁻¹ + Z·C⁻¹·Vᵀ·M⁻¹ for a small matrix C (J. Sherman, W. J. Morrison, 1950; M. A. Woodbury, 1950).
 ///
@@ -30,12 +39,15 @@ public:
     /// Whether x may lack ...
     bool hides_some() const { return has(Weak::hidden); }
 
+    /// The negative eigenvalues of a real symmetric matrix, less those of the factor's product. Eigenvalues of 0 have the sign that their pivot got.
+    int more_negative() const;
+
     /// Whether b contradicts the equations of the transposed system: a null vector is a combination of these that has no unknowns left, but a part of b.
     bool contradicts(const double* b, bool is_hermitian) const;
 
 private:
     /// Where a pivot was replaced, as numbers of b and x. root: of |d|, in units of the equation and of the unknown.
-    struct Place { std::int64_t equation, unknown; double equation_root, unknown_root; };
+    struct Place { std::int64_t equation, unknown; double equation_root, unknown_root; bool is_negative; };
 
     /// A direction of which the matrix makes next to nothing.
     struct Weak {
@@ -62,5 +74,8 @@ private:
     std::vector<int> row_pivot_, column_pivot_;
     std::vector<Weak> weak_;
 };
+
+/// The same system, with what makes up for replaced pivots if that is known.
+System made_good(System system);
 
 } // namespace vx

@@ -9,6 +9,7 @@
 #include "base/random.h"
 #include "base/vector.h"
 #include "dense/ldl.h"
+#include "solve/replaced_pivots.h"
 #include "sparse/product.h"
 
 namespace vx {
@@ -202,7 +203,16 @@ void mend_inertia(const Matrix& matrix, const Analysis& a, Factor& factor, int t
 {
     constexpr double even = 0.05;                       // errors hardly grow then, and small factorizations would take a quarter longer
     Summary& summary = factor.summary;
-    if (factor.type != MatrixType::real_symmetric || summary.perturbed > 0) return;
+    if (factor.type != MatrixType::real_symmetric) return;
+    if (summary.perturbed > 0) {
+        const System system{matrix, a, factor, {.threads = threads}};
+        Equations equations(system);
+        const auto replaced = a.plan.schur > 0 || factor.files ? nullptr : ReplacedPivots::of(system, equations);
+        const int more = replaced ? replaced->more_negative() : 0;
+        summary.negative += more;
+        summary.positive -= more;
+        return;
+    }
     const double largest = std::max(summary.largest_pivot, factor.scaling ? 1 : factor.largest);
     if (summary.least_pivot > even * largest) return;
     // One direction in 120 has so small a part of an eigenvector that the first look misses it, one pair in 200 that both do.

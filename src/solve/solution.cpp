@@ -11,7 +11,6 @@
 #include "base/vector.h"
 #include "solve/correct.h"
 #include "solve/gmres.h"
-#include "solve/null_space.h"
 #include "solve/replaced_pivots.h"
 
 namespace vx {
@@ -126,7 +125,7 @@ void Solution::prove()
         try_from(std::move(x));
     }
     if (with_.factor.files && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()}, true);
-    is_singular_ = is_singular || (proof_.settles == false && !with_.replaced && (with_.orthogonal || with_.analysis.plan.matching != Plan::Matching::none) && lost_by_solves() > 1);
+    is_singular_ = is_singular || (proof_.settles == false && !with_.replaced && is_matched() && lost_by_solves() > 1);
     if (!is_singular || (quality_.given.residual <= 2e-10 * quality_.given.right_side && quality_.fitted.residual <= 0.01 * quality_.fitted.right_side)) return;
     System transposed = with_;
     transposed.options.transposed = !with_.options.transposed && !is_symmetric(with_.matrix.type);
@@ -160,37 +159,12 @@ int Solution::refine()
     return steps;
 }
 
-/// Rounding errors make solutions of singular systems as long as they can. Solves anew without what the matrix makes nothing of.
-int Solution::shorten()
-{
-    System without = with_;
-    without.replaced = nullptr;
-    if (!lacks_columns() && without.perturbed() == 0) return 0;
-    if (with_.replaced) return 0;
-    const auto null_space = NullSpace::of(without, equations_);
-    if (null_space->is_empty()) return 0;
-    without.null_space = null_space.get();
-    std::vector<double> x(equations_.length());
-    without.solve(1, b_, x.data());
-    Proof proof = proof_;
-    proof.settles.reset();
-    proof.is_doubtful = true;
-    Solution shorter(equations_, without, proof, b_, x.data());
-    const int steps = shorter.refine();
-    if (shorter.verdict() > Verdict::singular || !(left_of_b(shorter.quality_) < left_of_b(quality_))) return steps;
-    std::ranges::copy(x, x_);
-    quality_ = shorter.quality_;
-    proof_ = proof;
-    is_singular_ = true;
-    return steps;
-}
-
 int Solution::improve()
 {
     if (with_.analysis.plan.unrefined && !with_.orthogonal) return 0;
     if (verdict() == Verdict::accepted) return 0;
-    int steps = is_exact() ? (prove(), 1) : refine();
-    if (proof_.settles != true) steps += shorten();
+    const int steps = is_exact() ? (prove(), 1) : refine();
+    if (!is_exact()) is_singular_ |= is_matched() && left_of_b(quality_) <= 1e-6;
     return steps;
 }
 

@@ -25,6 +25,9 @@ private:
     /// Whether the factor is that of the matrix, but for rounding errors.
     bool is_exact() const { return with_.orthogonal ? !lacks_columns() : with_.perturbed() == 0; }
 
+    /// Whether pivots were chosen by size in the whole matrix.
+    bool is_matched() const { return with_.orthogonal || with_.analysis.plan.matching != Plan::Matching::none; }
+
     void look();
     double settle(const double* b, std::vector<double>& x, bool iterates = false);
     void iterate(std::vector<double> rest, const std::vector<double>& sizes, double* change);
@@ -32,7 +35,6 @@ private:
     void try_from(std::vector<double> x, bool iterates = false);
     void prove();
     int refine();
-    int shorten();
 
     Equations& equations_;
     System with_;
