@@ -53,8 +53,8 @@ VECTORIZED void measure(std::int64_t n, const Units& units, double noise, const 
 
 } // namespace
 
-Equations::Equations(const System& system)
-    : system_(system), parts_(vx::parts(system.matrix.type)), product_(system.matrix, system.options.transposed, system.options.threads)
+Equations::Equations(const System& system, bool sees_noise)
+    : system_(system), sees_noise_(sees_noise), parts_(vx::parts(system.matrix.type)), product_(system.matrix, system.options.transposed, system.options.threads)
 {
 }
 
@@ -106,14 +106,14 @@ const Units& Equations::units()
 {
     if (units_) return *units_;
     const auto find = [&] {
-        Sizes sizes = fitted_to(system_.matrix);
+        Sizes sizes = fitted_to(system_.matrix, sees_noise_);
         if (system_.options.transposed) std::swap(sizes.row, sizes.column);
         std::vector<double> one = sizes.column;
         for (std::vector<double>* const factors : {&sizes.row, &one})
             for (double& factor : *factors) factor = 1 / factor;
         return std::make_shared<const Units>(Units{std::move(sizes.row), std::move(sizes.column), sums(one)});
     };
-    if (fingerprint(system_.matrix) != system_.factor.matrix) return *(units_ = find());          // a factor of older values, or of more equations
+    if (!sees_noise_ || fingerprint(system_.matrix) != system_.factor.matrix) return *(units_ = find());          // a factor of older values, or of more equations
     OtherFactors& others = *system_.factor.others;
     const std::lock_guard lock(others.mutex);
     std::shared_ptr<const Units>& known = others.units[system_.options.transposed];

@@ -21,7 +21,8 @@ inline void add_exactly(double change, double& x, double& rest)
 /// The equations of a system: what an x leaves of them.
 class Equations {
 public:
-    explicit Equations(const System& system);
+    /// sees_noise: units may come from a diagonal next to nothing.
+    explicit Equations(const System& system, bool sees_noise = true);
 
     /// residual := b - A·x. sizes := |b| + |A|·|x|, by equation, with what rounding leaves of those whose exact terms are all 0.
     Quality look(const double* b, const double* x, double* residual, double* sizes);
@@ -45,6 +46,7 @@ private:
     std::vector<double> sums(const std::vector<double>& unknown);
 
     const System system_;
+    const bool sees_noise_;
     const int parts_;                           // numbers in a value
     Product product_;
     std::shared_ptr<const Units> units_;        // null: nobody needed them

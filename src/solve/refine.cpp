@@ -117,7 +117,7 @@ RefineResult solve_whole(System system, const RefineOptions& refine, std::option
     RefineResult result;
     const auto has_own_matrix = [&] { return is_own ? *is_own : *(is_own = fingerprint(system.matrix) == factor.matrix); };
     Equations equations(system);
-    if (factor.summary.perturbed > 0 && has_own_matrix()) system.replaced = ReplacedPivots::of(system, equations).get();
+    if (factor.summary.perturbed > 0 && has_own_matrix()) system.replaced = ReplacedPivots::of(system).get();
     system.solve(columns, b, x);
     const bool asked = may_refine && wanted(factor, refine);
     const bool is_best = !may_refine && is_positive(factor.type) && is_finite(size, x);         // there are no pivots to choose for another factor

@@ -40,15 +40,17 @@ std::vector<Replaced> replaced_in(const Analysis& a, const Factor& factor)
     return found;
 }
 
-std::shared_ptr<const ReplacedPivots> ReplacedPivots::of(const System& system, Equations& equations)
+std::shared_ptr<const ReplacedPivots> ReplacedPivots::of(const System& system)
 {
     const int perturbed = system.factor.summary.perturbed;
     if (system.orthogonal || perturbed == 0 || perturbed > most) return nullptr;
-    equations.units();                                       // which takes the same lock
     OtherFactors& others = *system.factor.others;
     const std::lock_guard lock(others.mutex);
     std::shared_ptr<const ReplacedPivots>& known = others.replaced[system.options.transposed];
-    if (!known) known.reset(new ReplacedPivots(system, equations));
+    if (!known) {
+        Equations equations(system, false);
+        known.reset(new ReplacedPivots(system, equations));
+    }
     return std::ssize(known->places_) == perturbed ? known : nullptr;
 }
 
@@ -98,7 +100,7 @@ ReplacedPivots::ReplacedPivots(const System& system, Equations& equations) : par
 void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& weak) const
 {
     constexpr int steps = 3;
-    constexpr double rounding = 1e-13, all_rounding = 1e-14, nothing = 1e-30;        // of a single equation, and in relation to the largest
+    constexpr double rounding = 1e-13, all_rounding = 1e-14, nothing = 1e-40, noise = 1e-20;        // of a single equation, and in relation to the largest
     const std::vector<double> none(length_);
     std::vector<double>& v = weak.vector;
     std::vector<double> rest(length_), left(length_), sizes(system.analysis.n);
@@ -109,6 +111,10 @@ void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& w
         solve_others(left.data());
         for (std::int64_t i = 0; i < length_; ++i) add_exactly(left[i], v[i], rest[i]);
     }
+    const std::vector<double>& unit_of = equations.units().unknown;
+    const double size = equations.norm(v.data());
+    for (std::int64_t i = 0; i < length_; ++i)
+        if (std::abs(v[i]) * unit_of[i / parts_] < noise * size) v[i] = 0;
     for (const Weak& other : weak_) {
         const std::int64_t i = places_[other.place].equation;
         weak.image.push_back({-left[i], parts_ == 2 ? -left[i + 1] : 0});
@@ -148,7 +154,7 @@ int ReplacedPivots::more_negative() const
     for (const Place& place : places_) more -= place.is_negative;
     for (const Weak& weak : weak_) {
         const Place& place = places_[weak.place];
-        const bool is_negative = weak.kind == Weak::null ? place.is_negative : weak.image.back().real() * weak.vector[place.unknown] < 0;
+        const bool is_negative = weak.kind != Weak::weak ? place.is_negative : weak.image.back().real() * weak.vector[place.unknown] < 0;
         more += place.is_negative + is_negative - 1;
     }
     return more;
@@ -230,8 +236,7 @@ void ReplacedPivots::make_good(bool wants_all, int columns, double* x) const
 System made_good(System system)
 {
     if (system.orthogonal || system.factor.summary.perturbed == 0) return system;
-    Equations equations(system);
-    system.replaced = ReplacedPivots::of(system, equations).get();
+    system.replaced = ReplacedPivots::of(system).get();
     return system;
 }
 

@@ -27,7 +27,7 @@ public:
     static constexpr int most = 50;     // replaced pivots: with more, another factor takes less time
 
     /// Found when a solve needs it, and kept with the factor. Null: there are none, too many, or such as change other entries.
-    static std::shared_ptr<const ReplacedPivots> of(const System& system, Equations& equations);
+    static std::shared_ptr<const ReplacedPivots> of(const System& system);
 
     /// x := op(A)⁻¹·b for solutions x of the factor. If A is singular, free unknowns are 0, and what b has too much stays in their equations.
     void make_good(bool wants_all, int columns, double* x) const;

@@ -206,8 +206,7 @@ void mend_inertia(const Matrix& matrix, const Analysis& a, Factor& factor, int t
     if (factor.type != MatrixType::real_symmetric) return;
     if (summary.perturbed > 0) {
         const System system{matrix, a, factor, {.threads = threads}};
-        Equations equations(system);
-        const auto replaced = a.plan.schur > 0 || factor.files ? nullptr : ReplacedPivots::of(system, equations);
+        const auto replaced = a.plan.schur > 0 || factor.files ? nullptr : ReplacedPivots::of(system);
         const int more = replaced ? replaced->more_negative() : 0;
         summary.negative += more;
         summary.positive -= more;

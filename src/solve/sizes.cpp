@@ -18,9 +18,9 @@ std::vector<double> inverse(std::vector<double> factors)
 
 } // namespace
 
-Sizes fitted_to(const Matrix& matrix)
+Sizes fitted_to(const Matrix& matrix, bool sees_noise)
 {
-    Scaling fitted = equalized(matrix, matrix.rows.n);
+    Scaling fitted = equalized(matrix, matrix.rows.n, sees_noise);
     return {inverse(std::move(fitted.row)), inverse(std::move(fitted.column))};
 }
 

@@ -14,7 +14,7 @@ struct Sizes { std::vector<double> row, column; };
 Sizes sizes_of(const Scaling* scaling, int n);
 
 /// Those that leave a largest entry of about 1 in each row and column.
-Sizes fitted_to(const Matrix& matrix);
+Sizes fitted_to(const Matrix& matrix, bool sees_noise = false);
 
 /// The largest modulus of an entry after scaling; null: as it is. What is not finite comes first.
 double largest_scaled(const Matrix& matrix, const Scaling* scaling);

@@ -126,11 +126,10 @@ void Solution::prove()
     }
     if (with_.factor.files && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()}, true);
     is_singular_ = is_singular || (proof_.settles == false && !with_.replaced && is_matched() && lost_by_solves() > 1);
-    if (!is_singular || (quality_.given.residual <= 2e-10 * quality_.given.right_side && quality_.fitted.residual <= 0.01 * quality_.fitted.right_side)) return;
+    if (!is_singular || quality_.backward <= proof_.equations || (quality_.given.residual <= 2e-10 * quality_.given.right_side && quality_.fitted.residual <= 0.01 * quality_.fitted.right_side)) return;
     System transposed = with_;
     transposed.options.transposed = !with_.options.transposed && !is_symmetric(with_.matrix.type);
-    Equations others(transposed);
-    const auto left = ReplacedPivots::of(transposed, others);
+    const auto left = ReplacedPivots::of(transposed);
     is_contradiction_ = left && left->contradicts(b_, is_hermitian(with_.matrix.type));
 }
 
@@ -164,13 +163,13 @@ int Solution::improve()
     if (with_.analysis.plan.unrefined && !with_.orthogonal) return 0;
     if (verdict() == Verdict::accepted) return 0;
     const int steps = is_exact() ? (prove(), 1) : refine();
-    if (!is_exact()) is_singular_ |= is_matched() && left_of_b(quality_) <= 1e-6;
+    if (!is_exact()) is_singular_ |= !proof_.is_own && left_of_b(quality_) <= 1e-6;
     return steps;
 }
 
 Found Solution::found(const Quality& best)
 {
-    return {verdict(), quality_, proof_.is_own, is_singular_, left_of_b(quality_) > left_of_b(best) && drifts(best, quality_.fitted.terms, quality_)};
+    return {verdict(), quality_, proof_.is_own, is_singular_, left_of_b(quality_) > 1 && judge(best, {.is_doubtful = true}) <= Verdict::singular};
 }
 
 } // namespace vx

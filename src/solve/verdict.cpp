@@ -81,7 +81,7 @@ bool Found::is_better_than(const Found& best) const
 bool Found::is_final() const
 {
     if (drifts && !is_singular) return false;
-    return verdict == Verdict::contradiction || verdict <= (is_singular ? Verdict::singular : !is_own && quality.backward <= thirteen_digits ? Verdict::digits_missing : Verdict::accepted);
+    return verdict == Verdict::contradiction || verdict <= (is_singular && !is_own ? Verdict::singular : !is_own && quality.backward <= thirteen_digits ? Verdict::digits_missing : Verdict::accepted);
 }
 
 } // namespace vx
