@@ -9,7 +9,6 @@
 #include "base/error.h"
 #include "factor/summary.h"
 #include "solve/good_factor.h"
-#include "solve/null_space.h"
 #include "solve/other_matrices.h"
 #include "solve/replaced_pivots.h"
 #include "solve/sizes.h"
@@ -173,17 +172,7 @@ std::shared_ptr<const OtherFactor> other_factor(const FirstFactor& first, Pivots
 
 System with_factor(const System& system, const OtherFactor& other)
 {
-    System result = made_good({system.matrix, other.orthogonal ? system.analysis : *other.analysis, other.factor, system.options, other.orthogonal.get()});
-    Equations equations(result);
-    result.null_space = NullSpace::of(result, equations).get();
-    return result;
-}
-
-double steps_worth_pairs(const FirstFactor& first)
-{
-    constexpr double matching = 300, operation = 0.04, entry = 15;      // in relation to the time that a solve takes for an entry of the factor
-    const Analysis& a = first.analysis;
-    return (matching * a.entries + operation * a.operations) / (a.fill_in() + entry * a.entries);
+    return made_good({system.matrix, other.orthogonal ? system.analysis : *other.analysis, other.factor, system.options, other.orthogonal.get()});
 }
 
 void note_success(const Factor& first, const OtherFactor& other)

@@ -43,9 +43,6 @@ std::shared_ptr<const OtherFactor> other_factor(const FirstFactor& first, Pivots
 /// The same system with another factor, which has to outlive it.
 System with_factor(const System& system, const OtherFactor& other);
 
-/// How many steps of GMRES take as long as making a factor of Pivots::pairs, by the analysis.
-double steps_worth_pairs(const FirstFactor& first);
-
 /// The next factorization begins with it where the caller's factor fails.
 void note_success(const Factor& first, const OtherFactor& other);
 

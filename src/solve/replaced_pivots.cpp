@@ -80,7 +80,7 @@ ReplacedPivots::ReplacedPivots(const System& system, Equations& equations) : par
     for (int j = 0; j < count; ++j)
         for (int i = 0; i < count; ++i) c(i, j) -= joined(i, j);
 
-    constexpr double weak_pivot = 0.5, next_to_nothing = 1e-8;
+    constexpr double weak_pivot = 0.5, next_to_nothing = 1e-8, singular = 1e-12;
     while (factorize(), weak_.size() < places_.size() && std::abs(lu_.back()) < weak_pivot) {
         const std::vector<double> t = weakest();
         Weak weak{std::vector<double>(length_), std::size_t(std::ranges::max_element(t, {}, [](double part) { return std::abs(part); }) - t.begin()) / parts_, {}, Weak::null};
@@ -94,13 +94,14 @@ ReplacedPivots::ReplacedPivots(const System& system, Equations& equations) : par
         weak_.push_back(std::move(weak));
         look_at(system, equations, weak_.back());
     }
+    if (count > 0 && std::abs(lu_.back()) < singular) places_.clear();        // nobody takes it then
 }
 
 /// Corrects the direction until the matrix makes something of it in its own equation alone, then looks how much that is.
 void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& weak) const
 {
     constexpr int steps = 3;
-    constexpr double rounding = 1e-13, all_rounding = 1e-14, nothing = 1e-40, noise = 1e-20;        // of a single equation, and in relation to the largest
+    constexpr double rounding = 1e-13, all_rounding = 1e-14, nothing = 1e-40, noise = 1e-20, twelve_digits = 1e-12;        // of a single equation, and in relation to the largest
     const std::vector<double> none(length_);
     std::vector<double>& v = weak.vector;
     std::vector<double> rest(length_), left(length_), sizes(system.analysis.n);
@@ -124,20 +125,24 @@ void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& w
     const double own = std::abs(weak.image.back()), unit = equations.units().equation[places_[weak.place].equation / parts_];
     const bool is_hidden = own * unit <= all_rounding * all.terms, is_null = own * unit <= nothing * all.terms || own <= rounding * sizes[places_[weak.place].equation / parts_];
     weak.kind = !is_hidden ? Weak::weak : is_null ? Weak::null : Weak::hidden;
+    for (std::int64_t i = 0; i < length_ && weak.kind == Weak::null; ++i)           // rounding errors would decide what b contradicts
+        if (std::abs(v[i]) * unit_of[i / parts_] < twelve_digits * size) v[i] = 0;
 }
 
 bool ReplacedPivots::contradicts(const double* b, bool is_hermitian) const
 {
-    constexpr double much = 1e-6;
+    constexpr double much = 1e-6, ten_digits = 1e-10;
     return std::ranges::any_of(weak_, [&](const Weak& weak) {
-        double size = 0;
+        double size = 0, largest = 0, right_side = 0;
         Complex part = 0;
         for (std::int64_t i = 0; i < length_; i += parts_) {
             const Complex own(weak.vector[i], parts_ == 1 ? 0 : weak.vector[i + 1]), right(b[i], parts_ == 1 ? 0 : b[i + 1]);
             part += (is_hermitian ? std::conj(own) : own) * right;
             size += std::abs(own * right);
+            largest = std::max(largest, std::abs(own));
+            right_side = std::max(right_side, std::abs(right));
         }
-        return weak.kind == Weak::null && std::abs(part) > much * size;
+        return weak.kind == Weak::null && std::abs(part) > std::max(much * size, ten_digits * largest * right_side);
     });
 }
 

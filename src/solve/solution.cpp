@@ -11,6 +11,7 @@
 #include "base/vector.h"
 #include "solve/correct.h"
 #include "solve/gmres.h"
+#include "solve/null_space.h"
 #include "solve/replaced_pivots.h"
 
 namespace vx {
@@ -158,18 +159,36 @@ int Solution::refine()
     return steps;
 }
 
+/// Rounding errors make solutions of singular systems as long as they can. The shortest one is right if it fits, however long it is.
+int Solution::shorten()
+{
+    System without = with_;
+    without.null_space = NullSpace::of(with_, equations_).get();
+    std::vector<double> x(equations_.length());
+    without.solve(1, b_, x.data());
+    Solution shorter(equations_, without, proof_, b_, x.data());
+    const int steps = shorter.refine();
+    if (shorter.quality_.backward <= proof_.equations) shorter.proof_.settles = shorter.quality_.fitted.terms <= longest * shorter.quality_.fitted.right_side;
+    if (std::pair(shorter.verdict(), left_of_b(shorter.quality_)) >= std::pair(verdict(), left_of_b(quality_))) return steps;
+    std::ranges::copy(x, x_);
+    proof_ = shorter.proof_;
+    quality_ = shorter.quality_;
+    return steps;
+}
+
 int Solution::improve()
 {
     if (with_.analysis.plan.unrefined && !with_.orthogonal) return 0;
     if (verdict() == Verdict::accepted) return 0;
-    const int steps = is_exact() ? (prove(), 1) : refine();
+    int steps = is_exact() ? (prove(), 1) : refine();
+    if (lacks_columns()) steps += shorten();
     if (!is_exact()) is_singular_ |= !proof_.is_own && left_of_b(quality_) <= 1e-6;
     return steps;
 }
 
 Found Solution::found(const Quality& best)
 {
-    return {verdict(), quality_, proof_.is_own, is_singular_, left_of_b(quality_) > 1 && judge(best, {.is_doubtful = true}) <= Verdict::singular};
+    return {verdict(), quality_, proof_.is_own, is_singular_, proof_.is_in_series && quality_.given.residual > 1e-8 * quality_.given.right_side && judge(best, {.is_doubtful = true}) <= Verdict::singular};
 }
 
 } // namespace vx

@@ -35,6 +35,7 @@ private:
     void try_from(std::vector<double> x, bool iterates = false);
     void prove();
     int refine();
+    int shorten();
 
     Equations& equations_;
     System with_;

@@ -43,6 +43,7 @@ Proof proof_for_other(const System& with, const System& callers)
     Proof proof = proof_for(with);
     proof.rounding = std::min(proof.rounding, proof.all_digits / 5);       // a step more where it takes several
     proof.is_own = false;
+    proof.is_in_series = callers.factor.others->helped_before != nullptr;
     proof.has_helped = &with.analysis == callers.factor.others->helped_before.get();
     proof.is_doubtful |= callers.is_doubtful();
     return proof;

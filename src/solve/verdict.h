@@ -34,6 +34,7 @@ struct Proof {
     double rounding = 1e-13;        // and for condition 3
     double all_digits = 1e-14;      // above that a nearly singular matrix is worth another step: x gets digits that its equations hardly show
     bool is_own = true;             // the factor is that of the caller. Others may find a better x
+    bool is_in_series = false;      // earlier matrices needed other factors, as those of optimisers do near the end. They want moderate steps, not such as leave less of small equations
     bool has_helped = false;        // a factor like this one, with earlier values. Optimisers fail if they get x from it that others would find much shorter
     bool is_doubtful = false;       // pivots were replaced: the matrix may be nearly singular
     bool is_regular = false;        // pivots are too much alike for that, or singular matrices of this type have no factor
