@@ -127,7 +127,7 @@ void Solution::prove()
     }
     if (with_.factor.files && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()}, true);
     is_singular_ = is_singular || (proof_.settles == false && !with_.replaced && is_matched() && lost_by_solves() > 1);
-    if (!is_singular || quality_.backward <= proof_.equations || (quality_.given.residual <= 2e-10 * quality_.given.right_side && quality_.fitted.residual <= 0.01 * quality_.fitted.right_side)) return;
+    if (!is_singular || (!is_matched() && left_of_b(quality_) > 1) || quality_.backward <= proof_.equations || (quality_.given.residual <= 2e-10 * quality_.given.right_side && quality_.fitted.residual <= 0.01 * quality_.fitted.right_side)) return;
     System transposed = with_;
     transposed.options.transposed = !with_.options.transposed && !is_symmetric(with_.matrix.type);
     const auto left = ReplacedPivots::of(transposed);
