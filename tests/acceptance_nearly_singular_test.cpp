@@ -7,6 +7,7 @@
 #include <map>
 #include <utility>
 
+#include "support/known.h"
 #include "support/solver.h"
 
 namespace vx::test {
@@ -360,6 +361,129 @@ TEST(Refinement, TellsLongSolutionsFromNone)
         for (int i = 0; i < p.n; ++i) b[i] = std::sin(3. * (i % side) / side) + 1;
         EXPECT_EQ(Solver(type).call(13, p, b, x), -4) << type << ", " << side;
     }
+}
+
+/// A salt solution between two electrodes. Each cell has the concentrations of two ions, in particles per m³, their chemical potentials and, so that it stays
+/// neutral, the electric potential.
+Problem salt(int type, int cells, double charge, double thermal_energy, Complex step)
+{
+    const double common = 6e25, length = 1e-4 / cells, area = 1e-4, volume = length * area;
+    std::vector<Entry> entries;
+    for (int k = 0; k < cells; ++k)
+        for (const int ion : {0, 1}) {
+            const int amount = 5 * k + ion, potential = amount + 2, electric = 5 * k + 4, neighbours = (k > 0) + (k + 1 < cells);
+            const Complex flow = step * (ion ? 2e-9 : 1.3e-9) / thermal_energy * common * area / length;
+            entries.insert(entries.end(), {{amount, amount, thermal_energy / common * volume}, {amount, potential, -volume},
+                                           {amount, electric, (ion ? -charge : charge) * volume},
+                                           {potential, potential, -flow * double(ion ? neighbours : 4 - neighbours)}});
+            if (k + 1 < cells) entries.push_back({potential, potential + 5, flow});
+            if (ion) entries.push_back({electric, electric, 0});
+        }
+    return from_entries(type, 5 * cells, entries);
+}
+
+/// In other units these matrices are well conditioned. In those they have, most pivots look like rounding errors.
+TEST(Refinement, FindsSolutionsInAnyUnits)
+{
+    const auto expect_solution = [](Problem p, const Vector& exact) {
+        Vector b = p.times(exact), x;
+        ASSERT_EQ(Solver(p.type).call(13, p, b, x), 0);
+        Known::Numbers numbers(p.n);
+        for (int i = 0; i < p.n; ++i) numbers[i] = exact[i * p.parts()];
+        EXPECT_LT(Known(p).error(x.data(), numbers, false, std::vector<char>(p.n, true)), 1e-10);
+    };
+    for (const int type : {-2, 6})
+        for (const int cells : {2, 3})
+            for (const auto& [charge, thermal_energy] : {std::pair(1.6e-19, 4.1e-21), {1., 0.0257}})           // in J or eV
+                for (const double step : {1e-3, 0.16}) {
+                    SCOPED_TRACE(testing::Message() << "type " << type << ", " << cells << " cells, charge " << charge << ", step " << step);
+                    const double units[] = {6e25, 6e25, thermal_energy, thermal_energy, thermal_energy / charge};
+                    Problem p = salt(type, cells, charge, thermal_energy, type == 6 ? Complex(0, -step) : step);
+                    Vector exact(p.n * p.parts());
+                    for (int i = 0; i < p.n; ++i) exact[i * p.parts()] = units[i % 5] * std::sin(i + 1);
+                    expect_solution(p, exact);
+                }
+    const struct { int n; std::vector<Entry> matrix; Vector exact; } cases[] = {
+        {15, {{0, 7, -105.7}, {0, 9, -1.978e+05}, {0, 12, 1}, {1, 7, 105.7}, {1, 11, 1.724e+05}, {2, 9, 1.978e+05}, {2, 11, -1.724e+05}, {3, 3, -1e-20},
+              {3, 6, -1e-12}, {3, 8, -1e-12}, {3, 13, 1e-12}, {4, 4, -1e-20}, {4, 6, 1e-12}, {4, 10, 1e-12}, {5, 5, -1e-20}, {5, 8, 1e-12},
+              {5, 10, -1e-12}, {5, 14, 1e-12}, {6, 6, 0.0004671}, {6, 7, 1e-12}, {8, 8, 2.368e-10}, {8, 9, 1e-12}, {10, 10, 2.094e-12}, {10, 11, 1e-12},
+              {13, 13, 1.145e-19}, {14, 14, 1.138e-19}, {0, 0, 0}, {1, 1, 0}, {2, 2, 0}, {7, 7, 0}, {9, 9, 0}, {11, 11, 0}, {12, 12, 0}},
+         {0, 2.169e-05, -1.221e-05, -6.917e+07, 6.678e+14, -7.589e+07, -2.292e+09, 1.07e+18, 2.414e+12, -5.717e+14, -5.846e+12, -6.556e+14, 0, -7.193e+12, -1.037e+13}},
+        {17, {{0, 0, 0.1908}, {0, 1, -1.168e-12}, {0, 3, -0.1908}, {0, 9, 1e-09}, {1, 1, 0.3623}, {1, 2, -7.702e-13}, {1, 4, -0.3623}, {2, 2, 1.702e-12},
+              {2, 5, -9.318e-13}, {2, 15, 1e-09}, {3, 3, 3.38}, {3, 4, -3.136}, {3, 6, -0.0528}, {4, 4, 7.723}, {4, 5, -3.016}, {4, 7, -1.208},
+              {4, 11, 1e-09}, {5, 5, 3.016}, {5, 8, -4.363e-13}, {5, 12, 1e-09}, {6, 6, 0.07038}, {6, 7, -0.01759}, {7, 7, 1.824}, {7, 8, -0.5984},
+              {8, 8, 0.5984}, {10, 11, -1}, {10, 12, -1}, {10, 13, 1}, {14, 15, -1}, {16, 16, 1e+12}, {9, 9, 0}, {10, 10, 0}, {11, 11, 0}, {12, 12, 0},
+              {13, 13, 0}, {14, 14, 0}, {15, 15, 0}},
+         {0, -1.717e+04, 2.238e+10, -1.619e+04, -1.717e+04, -1.717e+04, -1.644e+04, -1.716e+04, -1.716e+04,
+          -3.089e+12, -1.717e-05, 3.089e+12, 2.085e+07, 3.09e+12, 22.38, -3.809e+07, 2.192e-05}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.n);
+        expect_solution(from_entries(-2, c.n, c.matrix), c.exact);
+    }
+}
+
+/// Of a salt solution each amount has a positive eigenvalue and each potential a negative one, whatever the units are. A machine on elastic mounts, held by
+/// four constraints, has as many of both.
+TEST(Refinement, CountsEigenvaluesWherePivotsWereReplaced)
+{
+    for (const int cells : {3, 4, 6})
+        for (const double charge : {1.6e-19, 1.6e-4, 1.})
+            for (const double step : {1e-5, 1e-3, 0.1, 10.}) {
+                SCOPED_TRACE(testing::Message() << cells << " cells, charge " << charge << ", step " << step);
+                Problem p = salt(-2, cells, charge, 0.0257 * charge, step);
+                Solver s(-2);
+                ASSERT_EQ(s.call(12, p), 0);
+                EXPECT_GT(s.iparm(14), 0);
+                EXPECT_EQ(s.iparm(22), 2 * cells);
+                EXPECT_EQ(s.iparm(23), 3 * cells);
+            }
+    Problem mounts = from_entries(-2, 16, {
+        {0, 0, 25.67}, {0, 4, 25.21}, {0, 5, -1.661}, {0, 6, -36.31}, {0, 10, -19.52}, {0, 11, -6.989}, {0, 12, 2}, {1, 1, 0.0001888},
+        {1, 3, -3.113e-05}, {1, 5, 0.0001329}, {1, 7, -0.0001888}, {1, 9, -0.000165}, {1, 11, 7.7e-05}, {1, 13, 2}, {2, 2, 11.74}, {2, 3, 0.1899},
+        {2, 4, -3.097}, {2, 8, -16.6}, {2, 9, 0.3995}, {2, 10, 1.464}, {2, 14, 2}, {2, 15, 0.001953}, {3, 3, 0.003268}, {3, 4, -0.05009},
+        {3, 5, -2.199e-05}, {3, 7, 3.113e-05}, {3, 8, -0.2685}, {3, 9, 0.006487}, {3, 10, 0.02368}, {3, 11, -1.236e-05}, {3, 13, -1.595},
+        {3, 14, 0.0854}, {3, 15, 8.34e-05}, {4, 4, 25.57}, {4, 5, -1.631}, {4, 6, -35.65}, {4, 8, 4.38}, {4, 9, -0.1054}, {4, 10, -19.55},
+        {4, 11, -6.863}, {4, 12, 1.595}, {4, 14, 0.304}, {4, 15, 0.0002969}, {5, 5, 0.1075}, {5, 6, 2.349}, {5, 7, -0.0001329}, {5, 9, -0.000116},
+        {5, 10, 1.263}, {5, 11, 0.4521}, {5, 12, -0.3416}, {5, 13, -1.216}, {6, 6, 51.34}, {6, 10, 27.6}, {6, 11, 9.883}, {7, 7, 0.000188},
+        {7, 9, 0.000165}, {7, 11, -7.7e-05}, {8, 8, 23.48}, {8, 9, -0.565}, {8, 10, -2.071}, {9, 9, 0.01374}, {9, 10, 0.04983}, {9, 11, -6.797e-05},
+        {10, 10, 15.02}, {10, 11, 5.313}, {11, 11, 1.902}, {12, 12, 0}, {13, 13, 0}, {14, 14, 0}, {15, 15, 0}});
+    Solver s(-2);
+    ASSERT_EQ(s.call(12, mounts), 0);
+    EXPECT_GT(s.iparm(14), 0);
+    EXPECT_EQ(s.iparm(22), 8);
+    EXPECT_EQ(s.iparm(23), 8);
+}
+
+/// The last constraint repeats the first one, with the same value or another.
+TEST(Refinement, TellsRepeatedConstraintsFromContradictions)
+{
+    for (const auto& [unknowns, constraints] : {std::pair(8, 3), {11, 4}, {17, 7}})
+        for (unsigned seed = 1; seed <= 40; ++seed) {
+            SCOPED_TRACE(testing::Message() << unknowns << " unknowns, " << constraints << " constraints, seed " << seed);
+            std::mt19937 random(seed);
+            const int n = unknowns + constraints;
+            std::map<std::pair<int, int>, double> values;
+            for (int r = unknowns; r + 1 < n; ++r)
+                for (int k = 0; k < 3; ++k) {
+                    const int i = int(random() % unknowns);
+                    values[{i, r}] = 1 + std::abs(uniform(random));
+                    if (r == unknowns) values[{i, n - 1}] = values[{i, r}];
+                }
+            for (int i = 0; i < unknowns; ++i) {
+                values[{i, i}] = 1.1 + uniform(random);
+                if (i + 1 < unknowns) values[{i, i + 1}] = 0.1 * uniform(random);
+            }
+            std::vector<Entry> entries;
+            for (const auto& [place, value] : values) entries.push_back({place.first, place.second, value});
+            Problem p = from_entries(-2, n, entries);
+            const Vector exact = random_vector(n, seed);
+            Vector b = p.times(exact), x;
+            ASSERT_EQ(Solver(-2).call(13, p, b, x), 0);
+            for (int i = 0; i < unknowns; ++i) EXPECT_NEAR(x[i], exact[i], 1e-10);
+            b.back() += 1;
+            EXPECT_EQ(Solver(-2).call(13, p, b, x), -4);
+        }
 }
 
 } // namespace

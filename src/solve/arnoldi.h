@@ -58,9 +58,8 @@ public:
 
     int size() const { return int(columns_.size()); }
 
-    /// Takes in a column that has entries for the first rows. False, and nothing but dependence() changes, when it depends on those before: at most
-    /// `noise` is left of it.
-    bool add(std::vector<T> h, double noise = 0)
+    /// Takes in a column that has entries for the first rows. False, and nothing changes, when it depends on those before.
+    bool add(std::vector<T> h)
     {
         for (const Rotation& rotation : rotations_) rotation.apply(h);
         const int j = size();
@@ -71,9 +70,8 @@ public:
             rotations_.push_back({i, h[i] / length, h[i + 1] / length});
             rotations_.back().apply(h);
         }
-        if (is_useless(h[j]) || std::abs(h[j]) <= noise) {
+        if (is_useless(h[j])) {
             rotations_.resize(before);
-            dependence_ = solve(std::move(h));
             return false;
         }
         g_.resize(std::max(g_.size(), h.size()));
@@ -90,9 +88,6 @@ public:
     }
 
     std::vector<T> solution() const { return solve(g_); }
-
-    /// The combination of columns that gave the one which depends on them.
-    const std::vector<T>& dependence() const { return dependence_; }
 
     /// The direction that no combination of the columns reaches, when H has one row more than columns.
     std::vector<T> complement() const
@@ -134,7 +129,7 @@ private:
         }
     };
 
-    std::vector<T> g_, dependence_;
+    std::vector<T> g_;
     std::vector<std::vector<T>> columns_;
     std::vector<Rotation> rotations_;
 };

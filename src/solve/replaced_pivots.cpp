@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <numeric>
 
 #include "base/vector.h"
@@ -159,7 +158,7 @@ int ReplacedPivots::more_negative() const
     for (const Place& place : places_) more -= place.is_negative;
     for (const Weak& weak : weak_) {
         const Place& place = places_[weak.place];
-        const bool is_negative = weak.kind != Weak::weak ? place.is_negative : weak.image.back().real() * weak.vector[place.unknown] < 0;
+        const bool is_negative = weak.kind == Weak::null ? place.is_negative : weak.image.back().real() * weak.vector[place.unknown] < 0;
         more += place.is_negative + is_negative - 1;
     }
     return more;

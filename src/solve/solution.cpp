@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <limits>
 #include <mutex>
 #include <utility>
@@ -60,20 +59,19 @@ void Solution::iterate(std::vector<double> rest, const std::vector<double>& size
     constexpr double reduction = 1e-6;
     constexpr int most = 20;
     const int shift = equations_.parts() - 1;
-    std::vector<double> unit(sizes.size()), null;
+    std::vector<double> unit(sizes.size());
     std::ranges::transform(sizes, unit.begin(), [](double size) { return size > 0 ? size : 1; });
     for (std::size_t i = 0; i < rest.size(); ++i) rest[i] /= unit[i >> shift];
     const auto multiply = [&](const double* in, double* out) {
         equations_.product().multiply(1, in, out);
         for (std::size_t i = 0; i < rest.size(); ++i) out[i] /= unit[i >> shift];
-        return 0;
     };
     const auto solve = [&](const double* in, double* out) {
         for (std::size_t i = 0; i < rest.size(); ++i) out[i] = in[i] * unit[i >> shift];
         with_.solve(1, out, out);
     };
     std::fill_n(change, rest.size(), 0.);
-    correct_by_gmres(is_complex(with_.matrix.type), with_.analysis.n, multiply, solve, {most, most}, reduction, rest.data(), change, null);
+    correct_by_gmres(is_complex(with_.matrix.type), with_.analysis.n, multiply, solve, most, reduction, rest.data(), change);
 }
 
 /// What solves lose comes from the least singular value, so all have much the same error.
@@ -142,18 +140,9 @@ int Solution::refine()
     double distance = vx::distance(quality_, proof_);
     if (distance <= 1) return 0;
     std::vector<double> trial(x_, x_ + equations_.length());
-    const Quality first = quality_;
-    double change_size = 0;
     const int steps = correct<double>(
-        {x_, trial.size()}, trial, {&distance, 1},
-        [&](double* change) {
-            with_.solve(1, residual_.data(), change);
-            change_size = equations_.norm(change);
-        },
-        [&](const double* x, double* now) {
-            const Quality next = equations_.look(b_, x, residual_.data(), sizes_.data());
-            *now = drifts(first, change_size, next) ? std::numeric_limits<double>::infinity() : vx::distance(next, proof_);
-        },
+        {x_, trial.size()}, trial, {&distance, 1}, [&](double* change) { with_.solve(1, residual_.data(), change); },
+        [&](const double* x, double* now) { *now = vx::distance(equations_.look(b_, x, residual_.data(), sizes_.data()), proof_); },
         [&](const auto& least, const auto& now) { return now[0] < digit * least[0] && now[0] > 1 && --most > 0; });
     look();
     return steps;

@@ -44,7 +44,6 @@ Proof proof_for_other(const System& with, const System& callers)
     proof.rounding = std::min(proof.rounding, proof.all_digits / 5);       // a step more where it takes several
     proof.is_own = false;
     proof.is_in_series = callers.factor.others->helped_before != nullptr;
-    proof.has_helped = &with.analysis == callers.factor.others->helped_before.get();
     proof.is_doubtful |= callers.is_doubtful();
     return proof;
 }
@@ -59,30 +58,23 @@ Verdict judge(const Quality& x, const Proof& proof)
 {
     const bool is_moderate = left_of_b(x) <= 1;
     if (x.backward <= proof.equations && (proof.settles ? *proof.settles : is_moderate))
-        return proof.has_helped && !is_moderate ? Verdict::singular : proof.settles || distance(x, proof) <= 1 ? Verdict::accepted : Verdict::digits_missing;
+        return proof.settles || distance(x, proof) <= 1 ? Verdict::accepted : Verdict::digits_missing;
     const bool meets_b = (proof.is_doubtful || proof.settles) && is_moderate && x.given.residual <= eight_digits * x.given.right_side;
     return meets_b ? Verdict::singular : Verdict::wrong;
 }
 
 bool is_short(double backward, double share) { return backward + rounding <= five_digits * share; }
 
-bool drifts(const Quality& before, double change, const Quality& now)
-{
-    constexpr double much = 100, largest_condition = 1e11;
-    const bool was_solution = judge(before, {.is_doubtful = true}) <= Verdict::singular;
-    const double condition = change / (before.fitted.residual + now.fitted.residual);       // at least: the matrix makes no more than that of the change
-    return was_solution && change > much * before.fitted.terms && condition > largest_condition;
-}
-
 bool Found::is_better_than(const Found& best) const
 {
-    return !drifts && std::pair(verdict, left_of_b(quality)) < std::pair(best.verdict, left_of_b(best.quality));
+    return !is_too_long && std::pair(verdict, left_of_b(quality)) < std::pair(best.verdict, left_of_b(best.quality));
 }
 
 bool Found::is_final() const
 {
-    if (drifts && !is_singular) return false;
-    return verdict == Verdict::contradiction || verdict <= (is_singular && !is_own ? Verdict::singular : !is_own && quality.backward <= thirteen_digits ? Verdict::digits_missing : Verdict::accepted);
+    if (is_too_long && !is_singular) return false;
+    const Verdict worst = is_own ? Verdict::accepted : is_singular ? Verdict::singular : quality.backward <= thirteen_digits ? Verdict::digits_missing : Verdict::accepted;
+    return verdict == Verdict::contradiction || verdict <= worst;
 }
 
 } // namespace vx
