@@ -75,10 +75,18 @@ ReplacedPivots::ReplacedPivots(const System& system, Equations& equations) : par
         }
     }
     vx::solve(system.analysis, system.factor, system.options, count, z_.data(), z_.data());
-    const auto joined = [&](int i, int j) { return places_[i / parts_].unknown_root * z_[j * length_ + places_[i / parts_].unknown + i % parts_]; };
     for (int j = 0; j < count; ++j)
         for (int i = 0; i < count; ++i) c(i, j) -= joined(i, j);
+    if (count > 0) find_weak(system, equations);
+}
 
+/// An entry of Vᵀ·Z
+double ReplacedPivots::joined(int i, int j) const { return places_[i / parts_].unknown_root * z_[j * length_ + places_[i / parts_].unknown + i % parts_]; }
+
+void ReplacedPivots::find_weak(const System& system, Equations& equations)
+{
+    const int count = int(places_.size()) * parts_;
+    const Block<double> c(c_.data(), count, count, count);
     constexpr double weak_pivot = 0.5, next_to_nothing = 1e-8, singular = 1e-12;
     while (factorize(), weak_.size() < places_.size() && std::abs(lu_.back()) < weak_pivot) {
         const std::vector<double> t = weakest();
@@ -93,7 +101,7 @@ ReplacedPivots::ReplacedPivots(const System& system, Equations& equations) : par
         weak_.push_back(std::move(weak));
         look_at(system, equations, weak_.back());
     }
-    if (count > 0 && std::abs(lu_.back()) < singular) places_.clear();        // nobody takes it then
+    if (std::abs(lu_.back()) < singular) places_.clear();        // nobody takes it then
 }
 
 /// Corrects the direction until the matrix makes something of it in its own equation alone, then looks how much that is.

@@ -30,13 +30,14 @@ public:
     static std::shared_ptr<const ReplacedPivots> of(const System& system);
 
     /// x := op(A)⁻¹·b for solutions x of the factor. If A is singular, free unknowns are 0, and what b has too much stays in their equations.
+    /// wants_all: also in directions that rounding errors of other entries could make null vectors.
     void make_good(bool wants_all, int columns, double* x) const;
 
     /// Whether the matrix is singular, but for rounding errors of its entries.
     bool is_singular() const { return has(Weak::null); }
     /// Whether x may be far off though it fits.
     bool is_nearly_singular() const { return has(Weak::weak); }
-    /// Whether x may lack ...
+    /// Whether x may lack what only rounding errors of other entries could hide.
     bool hides_some() const { return has(Weak::hidden); }
 
     /// The negative eigenvalues of a real symmetric matrix, less those of the factor's product. Eigenvalues of 0 have the sign that their pivot got.
@@ -60,6 +61,8 @@ private:
     ReplacedPivots(const System& system, Equations& equations);
 
     bool has(int kind) const { return std::ranges::any_of(weak_, [=](const Weak& weak) { return weak.kind == kind; }); }
+    double joined(int i, int j) const;
+    void find_weak(const System& system, Equations& equations);
     void factorize();
     std::vector<double> weakest() const;
     void look_at(const System& system, Equations& equations, Weak& weak) const;

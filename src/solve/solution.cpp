@@ -17,7 +17,7 @@ namespace vx {
 
 namespace {
 
-constexpr double longest = 1.5e14;                      // terms of equations, in relation to b: rounding errors of the matrix itself leave no digit of longer x
+constexpr double longest = 1e14;                        // terms of equations, in relation to b: rounding errors of the matrix itself leave no digit of longer x
 
 } // namespace
 
@@ -95,12 +95,12 @@ double Solution::lost_by_solves()
 /// Settles another x, and takes it if it is no worse.
 void Solution::try_from(std::vector<double> x, bool iterates)
 {
-    constexpr double six_digits = 1e-6;
+    constexpr double rounding = 1e-13;
     const double lost = settle(b_, x, iterates);
     if (lost == 1) return;
     const Quality now = equations_.look(b_, x.data(), residual_.data(), sizes_.data());
     Proof proof = proof_;
-    proof.settles = (with_.replaced && with_.replaced->is_singular()) || lost <= six_digits || now.fitted.terms <= longest * now.fitted.right_side;
+    proof.settles = (with_.replaced && with_.replaced->is_singular()) || lost <= rounding || now.fitted.terms <= longest * now.fitted.right_side;
     if (judge(now, proof) > verdict()) return;
     std::ranges::copy(x, x_);
     proof_ = proof;
