@@ -116,7 +116,6 @@ RefineResult solve_whole(System system, const RefineOptions& refine, std::option
     const RightSides b(size, right_sides, x);
     RefineResult result;
     const auto has_own_matrix = [&] { return is_own ? *is_own : *(is_own = fingerprint(system.matrix) == factor.matrix); };
-    Equations equations(system);
     if (factor.summary.perturbed > 0 && has_own_matrix()) system.replaced = ReplacedPivots::of(system).get();
     system.solve(columns, b, x);
     const bool asked = may_refine && wanted(factor, refine);
@@ -124,6 +123,7 @@ RefineResult solve_whole(System system, const RefineOptions& refine, std::option
     if (is_best || (!asked && must_hold(system, refine.bounds.get(), columns, b, x))) return result;
 
     const ThreadLimit limit(system.options.threads);    // long vectors would take all that the caller has
+    Equations equations(system);
     constexpr std::int64_t much = 1 << 20;              // numbers: more of them leave the cache between one pass and the next
     const int at_once = asked ? columns : int(std::max<std::int64_t>(much / length, 8));
     std::vector<int> open;                              // columns for which that isn't enough

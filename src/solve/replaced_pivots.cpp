@@ -88,7 +88,8 @@ void ReplacedPivots::find_weak(const System& system, Equations& equations)
     const int count = int(places_.size()) * parts_;
     const Block<double> c(c_.data(), count, count, count);
     constexpr double weak_pivot = 0.5, next_to_nothing = 1e-8, singular = 1e-12;
-    while (factorize(), weak_.size() < places_.size() && std::abs(lu_.back()) < weak_pivot) {
+    factorize();
+    while (weak_.size() < places_.size() && std::abs(lu_.back()) < weak_pivot) {
         const std::vector<double> t = weakest();
         Weak weak{std::vector<double>(length_), std::size_t(std::ranges::max_element(t, {}, [](double part) { return std::abs(part); }) - t.begin()) / parts_, {}, Weak::null};
         add(t, weak.vector.data());
@@ -247,7 +248,6 @@ void ReplacedPivots::make_good(bool wants_all, int columns, double* x) const
 
 System made_good(System system)
 {
-    if (system.orthogonal || system.factor.summary.perturbed == 0) return system;
     system.replaced = ReplacedPivots::of(system).get();
     return system;
 }

@@ -18,7 +18,6 @@ public:
     /// What is known of x, beside the best one so far.
     Found found(const Quality& best);
 
-    int settles() const { return proof_.settles ? *proof_.settles : -1; }
 private:
     Verdict verdict() const { return is_contradiction_ ? Verdict::contradiction : judge(quality_, proof_); }
     bool lacks_columns() const { return with_.orthogonal && with_.orthogonal->missing() > 0; }
