@@ -87,7 +87,16 @@ public:
         return std::sqrt(square);
     }
 
-    std::vector<T> solution() const { return solve(g_); }
+    std::vector<T> solution() const
+    {
+        std::vector<T> y = g_;
+        y.resize(size());
+        for (int j = size() - 1; j >= 0; --j) {
+            y[j] /= columns_[j][j];
+            for (int i = 0; i < j; ++i) y[i] -= columns_[j][i] * y[j];
+        }
+        return y;
+    }
 
     /// The direction that no combination of the columns reaches, when H has one row more than columns.
     std::vector<T> complement() const
@@ -99,16 +108,6 @@ public:
     }
 
 private:
-    std::vector<T> solve(std::vector<T> y) const
-    {
-        y.resize(size());
-        for (int j = size() - 1; j >= 0; --j) {
-            y[j] /= columns_[j][j];
-            for (int i = 0; i < j; ++i) y[i] -= columns_[j][i] * y[j];
-        }
-        return y;
-    }
-
     /// Rows i and i+1 with the unitary [c̄ s̄; -s c].
     struct Rotation {
         int i;

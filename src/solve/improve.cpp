@@ -99,8 +99,10 @@ void Search::work_with(Pivots pivots)
 bool Search::will_do() const
 {
     constexpr double large = 1e9, huge = 1e10;          // operations, of which a factor without pivots may take a hundred times as many
-    const Verdict worst = system_.perturbed() > 0 && first_.analysis.operations > huge ? Verdict::singular : Verdict::digits_missing;
-    return first_.analysis.operations > large && std::ranges::all_of(answers_, [=](const Answer& a) { return a.is_final || a.best.verdict <= worst; });
+    constexpr int many = 1000;                          // matrices that an optimiser has in a row
+    const double operations = first_.analysis.operations * (first_.factor.others->helped_before ? many : 1);
+    const Verdict worst = first_.factor.summary.perturbed > 0 && operations > huge ? Verdict::singular : Verdict::digits_missing;
+    return operations > large && std::ranges::all_of(answers_, [=](const Answer& a) { return a.is_final || a.best.verdict <= worst; });
 }
 
 Verdict Search::run(RefineResult& result)

@@ -52,29 +52,25 @@ private:
 
     /// A direction of which the matrix makes next to nothing.
     struct Weak {
-        std::vector<double> vector;
+        std::vector<double> vector;             // a null vector, or what x gets of this direction for each part of what its place adds to the equation
         std::size_t place;                      // of the pivot that is left out of C
-        std::vector<Complex> image;             // what the matrix makes of it, in the equations of this direction and those before it
         enum { null, hidden, weak } kind;       // hidden: rounding errors of other entries could make it a null vector
     };
 
-    ReplacedPivots(const System& system, Equations& equations);
+    explicit ReplacedPivots(const System& system);
 
     bool has(int kind) const { return std::ranges::any_of(weak_, [=](const Weak& weak) { return weak.kind == kind; }); }
-    double joined(int i, int j) const;
-    void find_weak(const System& system, Equations& equations);
-    void factorize();
-    std::vector<double> weakest() const;
+    Complex value(const double* x) const { return {x[0], parts_ == 2 ? x[1] : 0}; }
+    void find_weak(const System& system, Equations& equations, Block<double> d);
+    void invert(Block<const double> d);
     void look_at(const System& system, Equations& equations, Weak& weak) const;
-    std::vector<double> solve_others(double* x) const;
-    void add(const std::vector<double>& t, double* x) const;
+    void add(int count, const double* z, const double* t, double* x) const;
 
     const int parts_;                           // numbers in a value
     const std::int64_t length_;                 // and in x
     std::vector<Place> places_;
     std::vector<double> z_;                     // a column for each part of a place
-    std::vector<double> c_, lu_;                // C, and L·U = C with complete pivoting
-    std::vector<int> row_pivot_, column_pivot_;
+    std::vector<double> inverse_;               // C⁻¹
     std::vector<Weak> weak_;
 };
 

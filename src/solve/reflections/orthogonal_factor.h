@@ -27,8 +27,8 @@ public:
     /// How many columns depend on others, as far as rounding errors tell; 0: the matrix is regular.
     int missing() const { return missing_; }
 
-    /// About the condition number of the other columns, in units that make rows and columns comparable. At most 3e15, but for singular matrices of
-    /// which some more columns ought to be missing.
+    /// About the condition number of the other columns, in units that make rows and columns comparable. Where it is 1e16 and more, some of them ought to be
+    /// missing, too.
     double condition() const { return condition_; }
 
     /// That of the matrix: of R and the reflections. Its logarithm is -infinity where columns are missing.
@@ -45,14 +45,10 @@ private:
     template <class T> using Fronts = std::vector<Front<T>>;
 
     template <class T> void factorize(const Matrix& general, int threads);
-    template <class T> double look_at_pivots(std::vector<int>& missing);
-    double condition_in(const Sizes& sizes) const;
-    bool is_singular_in(const Sizes& sizes, const Matrix& general) const;
 
     std::variant<Fronts<double>, Fronts<Complex>> fronts_;
     const Sizes sizes_;
     int missing_ = 0;
-    int doubtful_ = -1;                 // the missing column of which most was left; -1: none is
     double condition_ = 0;
 };
 

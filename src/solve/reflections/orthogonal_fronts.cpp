@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <utility>
 
 #include "solve/reflections/tree_team.h"
@@ -67,10 +66,6 @@ private:
             const double norm = length > 0 ? std::sqrt(std::real(inner_product(x, x, length))) : 0;
             if (!(norm > noise_[j])) {
                 result.missing.push_back(j);
-                if (std::isfinite(noise_[j]) && norm >= result.rest) {
-                    result.doubtful = j;
-                    result.rest = norm;
-                }
                 std::fill_n(x, std::max(length, 0), T(0));
                 continue;
             }
@@ -155,10 +150,9 @@ public:
     {
     }
 
-    std::vector<Front<T>> run(const RankRule& noise)
+    std::vector<Front<T>> run()
     {
-        measure_columns(noise.rounding);
-        for (const int j : noise.dependent) noise_[j] = std::numeric_limits<double>::infinity();
+        measure_columns();
         team_.upwards([&](int s, Scratch& memory) { eliminate(s, memory); });
         return std::move(fronts_);
     }
@@ -171,8 +165,9 @@ private:
     }
 
     /// Reflections leave the norm of a column as it is.
-    void measure_columns(double rounding)
+    void measure_columns()
     {
+        constexpr double rounding = 1e-14;              // so much of a column may be rounding errors
         for (int s = 0; s < s_.supernodes(); ++s)
             for (int i = s_.first_equation[s]; i < s_.first_equation[s + 1]; ++i)
                 for (int k = s_.start[i]; k < s_.start[i + 1]; ++k) {
@@ -308,15 +303,14 @@ private:
 
 } // namespace
 
-template <class T>
-std::vector<Front<T>> eliminate(const OrthogonalStructure& structure, const Matrix& general, const Sizes& sizes, const RankRule& noise, int threads)
+template <class T> std::vector<Front<T>> eliminate(const OrthogonalStructure& structure, const Matrix& general, const Sizes& sizes, int threads)
 {
     constexpr double a_millisecond = 2e6, worth_a_team = 1e7;
     const double effort = structure.work / 4 + 500. * structure.supernodes();
     threads = effort < worth_a_team ? 1 : worthwhile_threads(team_size(threads), effort / a_millisecond, 100);
-    return Elimination<T>(structure, general, sizes, threads).run(noise);
+    return Elimination<T>(structure, general, sizes, threads).run();
 }
-template std::vector<Front<double>> eliminate(const OrthogonalStructure&, const Matrix&, const Sizes&, const RankRule&, int);
-template std::vector<Front<Complex>> eliminate(const OrthogonalStructure&, const Matrix&, const Sizes&, const RankRule&, int);
+template std::vector<Front<double>> eliminate(const OrthogonalStructure&, const Matrix&, const Sizes&, int);
+template std::vector<Front<Complex>> eliminate(const OrthogonalStructure&, const Matrix&, const Sizes&, int);
 
 } // namespace vx

@@ -13,8 +13,6 @@ template <class T> struct Front {
     std::vector<int> equation;          // those that meet here. The first `rank` of what reflections make of them are rows of R
     int rank = 0, passed = 0;           // so many go on to the parent; the others have no unknowns left
     std::vector<int> missing;           // columns that depend on others, as far as rounding errors tell. They use up no equation
-    int doubtful = -1;                  // the one of them that most was left of
-    double rest = 0;                    // the norm of that
 
     struct Panel { int first, rows, count; std::size_t begin; };
     std::vector<Panel> panels;
@@ -40,14 +38,7 @@ template <class T> struct Front {
     }
 };
 
-/// What is taken for nothing.
-struct RankRule {
-    double rounding;                    // so much of a column may be rounding errors
-    const std::vector<int>& dependent;  // columns that are known to depend on others, by position
-};
-
 /// For the fronts of a structure. sizes: what rows and columns are divided by.
-template <class T>
-std::vector<Front<T>> eliminate(const OrthogonalStructure& structure, const Matrix& general, const Sizes& sizes, const RankRule& noise, int threads);
+template <class T> std::vector<Front<T>> eliminate(const OrthogonalStructure& structure, const Matrix& general, const Sizes& sizes, int threads);
 
 } // namespace vx

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "base/vector.h"
 #include "base/vectorized.h"
@@ -65,8 +64,8 @@ public:
         each_equation(sizes, x, [](T& inside, T& outside, double size) { outside = conjugate(inside) / size; });
     }
 
-    /// ‖R⁻¹‖, from below, by inverse iteration. dependent: the column that may best be left out to make it smaller.
-    double inverse_norm(int& dependent)
+    /// ‖R⁻¹‖, from below, by inverse iteration.
+    double inverse_norm()
     {
         constexpr int steps = 3;
         constexpr double golden = 0.6180339887498949;   // its multiples are like random numbers: no matrix is made for them
@@ -79,15 +78,6 @@ public:
             normalize();
             team_.downwards([&](int s, Scratch& memory) { substitute(s, memory); });
             norm = std::max(norm, size_of_unknowns());
-        }
-        double least = std::numeric_limits<double>::infinity();
-        for (int j = 0; j < s_.n; ++j) {                // what the others don't explain of it
-            const int s = s_.supernode_of[j], k = j - s_.first(s);
-            const double rest = std::abs(upper(s)(k, k)) / std::abs(unknowns_(j, 0));
-            if (rest < least) {
-                least = rest;
-                dependent = j;
-            }
         }
         return norm;
     }
@@ -232,14 +222,14 @@ void solve(const OrthogonalStructure& structure, const std::vector<Front<T>>& fr
     transposed ? solve.run_transposed(sizes, x) : solve.run(sizes, x);
 }
 
-template <class T> double inverse_norm(const OrthogonalStructure& structure, const std::vector<Front<T>>& fronts, int& dependent)
+template <class T> double inverse_norm(const OrthogonalStructure& structure, const std::vector<Front<T>>& fronts)
 {
-    return Solve<T>(structure, fronts, 1).inverse_norm(dependent);
+    return Solve<T>(structure, fronts, 1).inverse_norm();
 }
 
 template void solve(const OrthogonalStructure&, const std::vector<Front<double>>&, const Sizes&, bool, Block<double>);
 template void solve(const OrthogonalStructure&, const std::vector<Front<Complex>>&, const Sizes&, bool, Block<Complex>);
-template double inverse_norm(const OrthogonalStructure&, const std::vector<Front<double>>&, int&);
-template double inverse_norm(const OrthogonalStructure&, const std::vector<Front<Complex>>&, int&);
+template double inverse_norm(const OrthogonalStructure&, const std::vector<Front<double>>&);
+template double inverse_norm(const OrthogonalStructure&, const std::vector<Front<Complex>>&);
 
 } // namespace vx

@@ -10,7 +10,7 @@ namespace vx {
 template <class T>
 void solve(const OrthogonalStructure& structure, const std::vector<Front<T>>& fronts, const Sizes& sizes, bool transposed, Block<T> x);
 
-/// ‖R⁻¹‖ without missing columns, from below. dependent: the column, by position, that may best be left out to make it smaller.
-template <class T> double inverse_norm(const OrthogonalStructure& structure, const std::vector<Front<T>>& fronts, int& dependent);
+/// ‖R⁻¹‖ without missing columns, from below.
+template <class T> double inverse_norm(const OrthogonalStructure& structure, const std::vector<Front<T>>& fronts);
 
 } // namespace vx
