@@ -227,7 +227,7 @@ void factorize(const Job& job, Factor& factor)
         });
         allocating(Area::work, [&] {
             const ColumnUpdates* const entered = enter<typename Family::Field>(job, again, factor);
-            Engine<Family>(job, factor, family, active, entered).run(team_size(job.threads));
+            if (a.n > 0) Engine<Family>(job, factor, family, active, entered).run(team_size(job.threads));
         });
     });
     factor.summary = summarize(a, factor);

@@ -45,7 +45,7 @@ private:
     const FirstFactor first_;
     std::vector<Answer> answers_;
     int steps_ = 0;
-    bool is_singular_ = false, lacks_memory_ = false;
+    bool lacks_memory_ = false;
 };
 
 /// With the caller's factor, or another one, for all that need it.
@@ -66,7 +66,6 @@ void Search::work_with(const System& with)
         Solution solution(equations_, with, proof, answer.b, x.data());
         steps = std::max(steps, solution.improve());
         const Found found = solution.found(answer.best.quality);
-        is_singular_ |= found.is_singular;
         answer.is_final = found.is_final();
         if (!found.is_better_than(answer.best)) continue;
         answer.best = found;
@@ -107,10 +106,9 @@ bool Search::will_do() const
 
 Verdict Search::run(RefineResult& result)
 {
-    constexpr Pivots usual[] = {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::triangle, Pivots::reflections};
-    constexpr Pivots for_singular[] = {Pivots::reflections, Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::triangle};
+    constexpr Pivots all[] = {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::triangle, Pivots::reflections};
     work_with(system_);
-    for (const Pivots pivots : is_singular_ ? for_singular : usual) {
+    for (const Pivots pivots : all) {
         const bool is_dear = pivots == Pivots::reflections || (pivots == Pivots::rows && is_symmetric(first_.factor.type));
         if (!is_open() || (is_dear && will_do())) break;
         work_with(pivots);

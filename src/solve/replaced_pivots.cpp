@@ -80,21 +80,53 @@ ReplacedPivots::ReplacedPivots(const System& system) : parts_(vx::parts(system.m
 void ReplacedPivots::find_weak(const System& system, Equations& equations, Block<double> d)
 {
     constexpr double much = 2, next_to_nothing = 1e-8, infinite = 1e12;
-    const auto find_largest = [&] { return std::ranges::max_element(inverse_, {}, [](double entry) { return std::abs(entry); }) - inverse_.begin(); };
+    const bool is_alike = is_symmetric(system.factor.type);             // equations and unknowns
     while (weak_.size() < places_.size()) {
-        const std::ptrdiff_t at = find_largest(), row = at % d.cols;
-        if (std::abs(inverse_[at]) <= much) return;
-        Weak weak{std::vector<double>(length_), std::size_t(row / parts_), Weak::null};
-        add(d.cols, z_.data(), &inverse_[at - row], weak.vector.data());                // a null vector, if it is so much longer than others
+        const auto [at, place] = find_largest(is_alike);
+        const double size = std::abs(inverse_[at]);
+        if (size <= much) break;
+        Weak weak{std::vector<double>(length_), place, places_[place].unknown, 0, Weak::null};
+        add(d.cols, z_.data(), &inverse_[at - at % d.cols], weak.vector.data());        // a null vector, if it is so much longer than others
         for (double& part : weak.vector) part /= inverse_[at];
         const Fit image = equations.image(weak.vector.data());
-        if (!(image.residual <= next_to_nothing * image.terms)) break;
-        std::fill_n(d.column(int(row / parts_) * parts_), d.rows * parts_, 0.);          // as for an infinite pivot: its unknown is 0
+        if ((is_alike || size < infinite) && !(image.residual <= next_to_nothing * image.terms)) break;
+        double* const own = d.column(place * parts_);
+        if (!is_alike) free_largest(equations.units().unknown, value(own + place * parts_), weak);
+        std::fill_n(own, d.rows * parts_, 0.);          // as for an infinite pivot: the unknown is 0
         invert(d);
         weak_.push_back(std::move(weak));
         look_at(system, equations, weak_.back());
     }
-    if (!places_.empty() && std::abs(inverse_[find_largest()]) > infinite) places_.clear();          // nobody takes it then
+    if (std::ranges::any_of(inverse_, [](double entry) { return !(std::abs(entry) <= infinite); })) places_.clear();          // nobody takes it then
+}
+
+/// The largest entry of C⁻¹, and the place whose equation follows from others if it is infinite. None is left out twice.
+std::pair<int, int> ReplacedPivots::find_largest(bool is_alike) const
+{
+    const int count = int(places_.size()) * parts_;
+    std::pair<int, int> result;
+    double largest = 0;
+    for (int i = 0; i < count * count; ++i) {
+        const int place = (is_alike ? i % count : i / count) / parts_;
+        if (!(std::abs(inverse_[i]) > largest) || std::ranges::any_of(weak_, [=](const Weak& weak) { return weak.place == place; })) continue;
+        largest = std::abs(inverse_[i]);
+        result = {i, place};
+    }
+    return result;
+}
+
+/// Makes the largest unknown of the direction 0, not that of the pivot. turn: of its place
+void ReplacedPivots::free_largest(const std::vector<double>& unit, Complex turn, Weak& weak)
+{
+    Place& place = places_[weak.place];
+    std::int64_t largest = 0;
+    const auto size = [&](std::int64_t i) { return std::abs(weak.vector[i]) * unit[i / parts_]; };
+    for (std::int64_t i = 0; i < length_; ++i)
+        if (size(i) > size(largest)) largest = i;
+    const std::int64_t unknown = largest - largest % parts_;
+    if (unknown != place.unknown) weak.replaced = place.unknown_root * std::conj(turn);
+    place.unknown = unknown;
+    place.unknown_root = 1 / std::abs(weak.vector[largest]);
 }
 
 /// Inverts C = D⁻¹ - Vᵀ·Z
@@ -197,8 +229,12 @@ void ReplacedPivots::make_good(bool wants_all, int columns, double* x) const
             for (int i = 0; i < count; ++i) t[i] += inverse_[j * count + i] * pivot;
         }
         add(count, z_.data(), t.data(), x);
-        for (const Weak& weak : weak_)
-            if (weak.kind == Weak::weak || (weak.kind == Weak::hidden && wants_all)) add(parts_, weak.vector.data(), &t[weak.place * parts_], x);
+        std::vector<Complex> left;                      // of what the factor has too much, where another unknown is 0
+        for (const Weak& weak : weak_) left.push_back(value(&t[weak.place * parts_]) - weak.replaced * value(&x[weak.unknown]));
+        for (std::size_t k = 0; k < weak_.size(); ++k) {
+            const double parts[] = {left[k].real(), left[k].imag()};
+            if (weak_[k].kind == Weak::weak || (weak_[k].kind == Weak::hidden && wants_all)) add(parts_, weak_[k].vector.data(), parts, x);
+        }
     }
 }
 

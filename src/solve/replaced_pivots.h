@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "solve/equations.h"
@@ -53,7 +54,9 @@ private:
     /// A direction of which the matrix makes next to nothing.
     struct Weak {
         std::vector<double> vector;             // a null vector, or what x gets of this direction for each part of what its place adds to the equation
-        std::size_t place;                      // of the pivot that is left out of C
+        int place;                              // whose equation is left out of C. There, an unknown of the direction is 0 instead
+        std::int64_t unknown;                   // that of the pivot
+        Complex replaced;                       // and what the factor has too much of it
         enum { null, hidden, weak } kind;       // hidden: rounding errors of other entries could make it a null vector
     };
 
@@ -62,6 +65,8 @@ private:
     bool has(int kind) const { return std::ranges::any_of(weak_, [=](const Weak& weak) { return weak.kind == kind; }); }
     Complex value(const double* x) const { return {x[0], parts_ == 2 ? x[1] : 0}; }
     void find_weak(const System& system, Equations& equations, Block<double> d);
+    std::pair<int, int> find_largest(bool is_alike) const;
+    void free_largest(const std::vector<double>& unit, Complex turn, Weak& weak);
     void invert(Block<const double> d);
     void look_at(const System& system, Equations& equations, Weak& weak) const;
     void add(int count, const double* z, const double* t, double* x) const;

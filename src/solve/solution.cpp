@@ -98,12 +98,12 @@ double Solution::lost_by_solves()
 /// Settles another x, and takes it if it is no worse.
 void Solution::try_from(std::vector<double> x, bool iterates)
 {
-    constexpr double rounding = 1e-13;
+    constexpr double twelve_digits = 1e-12;
     const double lost = settle(b_, x, iterates);
     if (lost == 1) return;
     const Quality now = equations_.look(b_, x.data(), residual_.data(), sizes_.data());
     Proof proof = proof_;
-    proof.settles = (with_.replaced && with_.replaced->is_singular()) || lost <= rounding || now.fitted.terms <= longest * now.fitted.right_side;
+    proof.settles = lost <= twelve_digits || now.fitted.terms <= longest * now.fitted.right_side;
     if (judge(now, proof) > verdict()) return;
     std::ranges::copy(x, x_);
     proof_ = proof;
@@ -128,7 +128,7 @@ void Solution::prove()
     }
     if (with_.factor.files && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()}, true);
     is_singular_ = is_singular || (proof_.settles == false && !with_.replaced && is_matched() && lost_by_solves() > 1);
-    if (!is_singular || (!is_matched() && left_of_b(quality_) > 1) || quality_.backward <= proof_.equations || (quality_.given.residual <= 2e-10 * quality_.given.right_side && quality_.fitted.residual <= 0.01 * quality_.fitted.right_side)) return;
+    if (!is_singular || (!is_matched() && left_of_b(quality_) > 1) || quality_.backward <= proof_.equations) return;
     System transposed = with_;
     transposed.options.transposed = !with_.options.transposed && !is_symmetric(with_.matrix.type);
     const auto left = ReplacedPivots::of(transposed);

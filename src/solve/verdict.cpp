@@ -10,7 +10,7 @@ namespace vx {
 
 namespace {
 
-constexpr double rounding = 0x1p-53, thirteen_digits = 1e-13, eight_digits = 1e-8, five_digits = 1e-5;
+constexpr double rounding = 0x1p-53, thirteen_digits = 1e-13, seven_digits = 1e-7, five_digits = 1e-5;
 
 /// What x leaves of b, in relation to it. noise: of the terms, which counts as well.
 double share_of_b(const Quality& x, double noise)
@@ -31,7 +31,6 @@ Proof proof_for(const System& with)
     Proof proof{.is_doubtful = with.is_doubtful()};
     if (factor.options.single_precision) proof.equations = 1e-3, proof.rounding = proof.all_digits = 1e-6;
     if (with.perturbed() > 0) proof.rounding = with.options.thorough ? 0x1p-56 : next_to_nothing;
-    if (with.replaced && with.replaced->hides_some()) proof.rounding = next_to_nothing;
     if (with.replaced && with.replaced->is_nearly_singular()) proof.rounding = 0x1p-80;
     const double alike = factor.options.single_precision ? 1e-4 : 1e-8;
     proof.is_regular = is_positive(factor.type) || (!proof.is_doubtful && summary.least_pivot > alike * summary.largest_pivot);
@@ -59,7 +58,7 @@ Verdict judge(const Quality& x, const Proof& proof)
     const bool is_moderate = left_of_b(x) <= 1;
     if (x.backward <= proof.equations && (proof.settles ? *proof.settles : is_moderate))
         return proof.settles || distance(x, proof) <= 1 ? Verdict::accepted : Verdict::digits_missing;
-    const bool meets_b = (proof.is_doubtful || proof.settles) && is_moderate && x.given.residual <= eight_digits * x.given.right_side;
+    const bool meets_b = (proof.is_doubtful || proof.settles) && is_moderate && x.given.residual <= seven_digits * x.given.right_side;
     return meets_b ? Verdict::singular : Verdict::wrong;
 }
 
