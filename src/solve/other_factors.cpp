@@ -18,7 +18,7 @@ namespace vx {
 
 namespace {
 
-constexpr int perturbation = 13;                // what is larger stays: many replaced pivots would take longer than another factor
+constexpr int perturbation = 11;                // what is larger stays: many replaced pivots would take longer than another factor
 constexpr double most_fill = 10;                // times that of the first factor: callers have not provided for much more memory, or time
 constexpr double always = 5e7;                  // values, a matter of seconds, however small the first factor is
 

@@ -94,8 +94,8 @@ void ReplacedPivots::find_weak(const System& system, Equations& equations, Block
         if (!is_alike) free_largest(equations.units().unknown, value(own + place * parts_), weak);
         std::fill_n(own, d.rows * parts_, 0.);          // as for an infinite pivot: the unknown is 0
         invert(d);
+        look_at(system, equations, weak);
         weak_.push_back(std::move(weak));
-        look_at(system, equations, weak_.back());
     }
     if (std::ranges::any_of(inverse_, [](double entry) { return !(std::abs(entry) <= infinite); })) places_.clear();          // nobody takes it then
 }
@@ -149,10 +149,10 @@ void ReplacedPivots::invert(Block<const double> d)
 }
 
 /// Corrects the direction until the matrix makes something of it in its own equation alone, then looks how much that is.
-void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& weak) const
+void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& weak)
 {
     constexpr int steps = 3;
-    constexpr double rounding = 1e-13, all_rounding = 1e-14, nothing = 1e-40;       // of a single equation, and in relation to the largest
+    constexpr double twelve_digits = 1e-12, rounding = 1e-13, all_rounding = 1e-14, nothing = 1e-40;       // of a single equation, and in relation to the largest
     const std::vector<double> none(length_);
     std::vector<double>& v = weak.vector;
     std::vector<double> rest(length_), left(length_), sizes(system.analysis.n);
@@ -162,35 +162,50 @@ void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& w
         make_good(false, 1, left.data());
         for (std::int64_t i = 0; i < length_; ++i) add_exactly(left[i], v[i], rest[i]);
     }
-    const double terms = equations.look(none.data(), v.data(), left.data(), sizes.data()).fitted.terms;
+    const auto clean = [&](double noise) {
+        const std::vector<double>& unit = equations.units().unknown;
+        const double least = noise * equations.norm(v.data());
+        for (std::int64_t i = 0; i < length_; ++i)
+            if (std::abs(v[i]) * unit[i / parts_] < least) v[i] = rest[i] = 0;
+    };
+    clean(1e-20);
+    const Fit all = equations.look(none.data(), v.data(), left.data(), sizes.data()).fitted;
     equations.find_residual(none.data(), v.data(), rest.data(), left.data());
     const Place& place = places_[weak.place];
     const Complex image = -value(&left[place.equation]);
-    const double size = std::abs(image), share = size * equations.units().equation[place.equation / parts_] / terms;
+    const double size = std::abs(image), share = size * equations.units().equation[place.equation / parts_] / all.terms;
     weak.kind = share > all_rounding ? Weak::weak : share > nothing && size > rounding * sizes[place.equation / parts_] ? Weak::hidden : Weak::null;
-    if (weak.kind == Weak::null) return;
+    Complex scale = -place.equation_root / image;
+    if (weak.kind == Weak::null) {
+        if (!(all.residual <= all_rounding * all.terms)) return places_.clear();        // solves with this factor are too far off
+        clean(twelve_digits);                           // rounding errors would decide what b contradicts
+        scale = 1. / value(&v[place.unknown]);
+    }
     v.resize(length_ * parts_);
     for (std::int64_t i = 0; i < length_; i += parts_) {
-        const Complex part = value(&v[i]) * -place.equation_root / image;
+        const Complex part = value(&v[i]) * scale;
         v[i] = part.real();
         if (parts_ == 2) v[i + 1] = part.imag(), v[length_ + i] = -part.imag(), v[length_ + i + 1] = part.real();
     }
 }
 
-bool ReplacedPivots::contradicts(const double* b, bool is_hermitian) const
+bool ReplacedPivots::contradicts(const double* b, const std::vector<double>& sizes, bool is_hermitian) const
 {
-    constexpr double much = 1e-6, ten_digits = 1e-10;
+    constexpr double much = 1e-6, rounding = 1e-12, ten_digits = 1e-10;
     return std::ranges::any_of(weak_, [&](const Weak& weak) {
-        double size = 0, largest = 0, right_side = 0;
+        double noise = 0, right_side = 0, size = 0;
         Complex part = 0;
+        int count = 0;
         for (std::int64_t i = 0; i < length_; i += parts_) {
             const Complex own = value(&weak.vector[i]), right = value(&b[i]);
             part += (is_hermitian ? std::conj(own) : own) * right;
-            size += std::abs(own * right);
-            largest = std::max(largest, std::abs(own));
+            noise += std::abs(own) * (much * std::abs(right) + rounding * sizes[i / parts_]);
             right_side = std::max(right_side, std::abs(right));
+            size += std::abs(own);
+            count += own != 0.;
         }
-        return weak.kind == Weak::null && std::abs(part) > std::max(much * size, ten_digits * largest * right_side);
+        if (count == 1) noise = ten_digits * size * right_side;         // an equation without unknowns
+        return weak.kind == Weak::null && std::abs(part) > noise;
     });
 }
 
@@ -232,8 +247,11 @@ void ReplacedPivots::make_good(bool wants_all, int columns, double* x) const
         std::vector<Complex> left;                      // of what the factor has too much, where another unknown is 0
         for (const Weak& weak : weak_) left.push_back(value(&t[weak.place * parts_]) - weak.replaced * value(&x[weak.unknown]));
         for (std::size_t k = 0; k < weak_.size(); ++k) {
+            const Weak& weak = weak_[k];
+            if (weak.kind == Weak::null) left[k] = -value(&x[places_[weak.place].unknown]);          // which rounding errors made of 0
+            if (weak.kind == Weak::hidden && !wants_all) continue;
             const double parts[] = {left[k].real(), left[k].imag()};
-            if (weak_[k].kind == Weak::weak || (weak_[k].kind == Weak::hidden && wants_all)) add(parts_, weak_[k].vector.data(), parts, x);
+            add(parts_, weak.vector.data(), parts, x);
         }
     }
 }

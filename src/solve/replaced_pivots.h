@@ -45,7 +45,8 @@ public:
     int more_negative() const;
 
     /// Whether b contradicts the equations of the transposed system: a null vector is a combination of these that has no unknowns left, but a part of b.
-    bool contradicts(const double* b, bool is_hermitian) const;
+    /// sizes: how much the terms of each equation add up to.
+    bool contradicts(const double* b, const std::vector<double>& sizes, bool is_hermitian) const;
 
 private:
     /// Where a pivot was replaced, as numbers of b and x. root: of |d|, in units of the equation and of the unknown.
@@ -68,7 +69,7 @@ private:
     std::pair<int, int> find_largest(bool is_alike) const;
     void free_largest(const std::vector<double>& unit, Complex turn, Weak& weak);
     void invert(Block<const double> d);
-    void look_at(const System& system, Equations& equations, Weak& weak) const;
+    void look_at(const System& system, Equations& equations, Weak& weak);
     void add(int count, const double* z, const double* t, double* x) const;
 
     const int parts_;                           // numbers in a value

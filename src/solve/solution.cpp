@@ -132,7 +132,7 @@ void Solution::prove()
     System transposed = with_;
     transposed.options.transposed = !with_.options.transposed && !is_symmetric(with_.matrix.type);
     const auto left = ReplacedPivots::of(transposed);
-    is_contradiction_ = left && left->contradicts(b_, is_hermitian(with_.matrix.type));
+    is_contradiction_ = left && left->contradicts(b_, sizes_, is_hermitian(with_.matrix.type));
 }
 
 /// Iterative refinement, as long as each step brings a digit.

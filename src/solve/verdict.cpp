@@ -10,7 +10,7 @@ namespace vx {
 
 namespace {
 
-constexpr double rounding = 0x1p-53, thirteen_digits = 1e-13, seven_digits = 1e-7, five_digits = 1e-5;
+constexpr double rounding = 0x1p-53, thirteen_digits = 1e-13, little = 5e-8, five_digits = 1e-5;
 
 /// What x leaves of b, in relation to it. noise: of the terms, which counts as well.
 double share_of_b(const Quality& x, double noise)
@@ -58,7 +58,7 @@ Verdict judge(const Quality& x, const Proof& proof)
     const bool is_moderate = left_of_b(x) <= 1;
     if (x.backward <= proof.equations && (proof.settles ? *proof.settles : is_moderate))
         return proof.settles || distance(x, proof) <= 1 ? Verdict::accepted : Verdict::digits_missing;
-    const bool meets_b = (proof.is_doubtful || proof.settles) && is_moderate && x.given.residual <= seven_digits * x.given.right_side;
+    const bool meets_b = (proof.is_doubtful || proof.settles) && is_moderate && x.given.residual <= little * x.given.right_side;
     return meets_b ? Verdict::singular : Verdict::wrong;
 }
 
