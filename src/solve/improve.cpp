@@ -67,7 +67,8 @@ void Search::work_with(const System& with)
         steps = std::max(steps, solution.improve());
         const Found found = solution.found(answer.best.quality);
         answer.is_final = found.is_final();
-        if (!found.is_better_than(answer.best)) continue;
+        const bool is_refuted = found.verdict == Verdict::contradiction && !proof.is_in_series;         // an optimiser's b is mostly noise then
+        if (!is_refuted && !found.is_better_than(answer.best)) continue;
         answer.best = found;
         std::ranges::copy(x, answer.x);
     }
