@@ -348,7 +348,7 @@ struct Search {
 
     Candidate from_other(const Factor& own, Pivots pivots, bool& lacks_memory)
     {
-        const auto other = make_other({.matrix = matrix, .analysis = analysis, .factor = own, .threads = threads}, pivots, lacks_memory);
+        const auto other = make_other({.matrix = matrix, .analysis = analysis, .factor = own, .threads = threads, .perturbation = 13}, pivots, lacks_memory);
         if (!other) return {};
         if (const OrthogonalFactor* const orthogonal = other->orthogonal.get()) {
             if (orthogonal->missing() > 0) throw Failure(ErrorClass::numerical, 0, "the matrix is singular");

@@ -31,6 +31,7 @@ struct FirstFactor {
     const Factor& factor;
     int threads;
     int schur = 0;              // trailing equations that stay apart
+    int perturbation = 11;      // pivots below 10^-perturbation are replaced in other factors. Many would take longer than another factor
 };
 
 /// Null where those don't apply, or there is no memory for it, which is noted.
