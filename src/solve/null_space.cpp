@@ -10,7 +10,6 @@ namespace vx {
 
 std::shared_ptr<const NullSpace> NullSpace::of(const System& system, Equations& equations)
 {
-    if (!system.orthogonal || system.orthogonal->missing() == 0) return nullptr;
     equations.units();                                       // which takes the same lock
     OtherFactors& others = *system.factor.others;
     const std::lock_guard lock(others.mutex);

@@ -10,7 +10,7 @@ namespace vx {
 /// What a singular matrix doesn't notice in x, where its orthogonal factor lacks columns. Solutions without it are as short as possible, in units that make unknowns comparable.
 class NullSpace {
 public:
-    /// Found when a solve needs it, and kept with the factor. Null for other factors.
+    /// Found when a solve needs it, and kept with the factor.
     static std::shared_ptr<const NullSpace> of(const System& system, Equations& equations);
 
     void leave_out(int columns, double* x) const;
