@@ -67,7 +67,7 @@ void Search::work_with(const System& with)
         steps = std::max(steps, solution.improve());
         const Found found = solution.found(answer.best.quality);
         answer.is_final = found.is_final();
-        const bool is_refuted = found.verdict == Verdict::contradiction && !proof.is_in_series;         // an optimiser's b is mostly noise then
+        const bool is_refuted = found.verdict == Verdict::contradiction && (is_own || !proof.is_in_series);         // an optimiser's b is mostly noise then
         if (!is_refuted && !found.is_better_than(answer.best)) continue;
         answer.best = found;
         std::ranges::copy(x, answer.x);
@@ -107,7 +107,7 @@ bool Search::will_do() const
 
 Verdict Search::run(RefineResult& result)
 {
-    constexpr Pivots all[] = {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::triangle, Pivots::reflections};
+    constexpr Pivots all[] = {Pivots::earlier, Pivots::pairs, Pivots::triangle, Pivots::rows, Pivots::reflections};
     work_with(system_);
     for (const Pivots pivots : all) {
         const bool is_dear = pivots == Pivots::reflections || (pivots == Pivots::rows && is_symmetric(first_.factor.type));

@@ -52,7 +52,7 @@ std::shared_ptr<OtherFactor> factorize_anew(const FirstFactor& first, const Matr
 std::shared_ptr<OtherFactor> match_pairs(const FirstFactor& first)
 {
     const Plan& plan = first.analysis.plan;
-    const bool is_matched = plan.matching != Plan::Matching::none && plan.scaling && first.factor.options.pairs && (first.factor.options.perturbation == first.perturbation || first.factor.summary.perturbed <= ReplacedPivots::most);
+    const bool is_matched = plan.matching != Plan::Matching::none && plan.scaling && first.factor.options.pairs && first.factor.summary.perturbed <= ReplacedPivots::most;
     return is_symmetric(first.factor.type) && !is_matched ? factorize_anew(first, first.matrix) : nullptr;
 }
 

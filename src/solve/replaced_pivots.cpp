@@ -8,6 +8,7 @@
 #include "dense/complete_lu.h"
 #include "dense/ldl.h"
 #include "dense/triangular.h"
+#include "solve/sizes.h"
 
 namespace vx {
 
@@ -55,17 +56,17 @@ ReplacedPivots::ReplacedPivots(const System& system) : parts_(vx::parts(system.m
 {
     const std::vector<Replaced> replaced = replaced_in(system.analysis, system.factor);
     const int count = int(replaced.size()) * parts_;
-    Equations equations(system, false);
-    const Units& units = equations.units();
+    Sizes sizes = sizes_of(system.factor.scaling.get(), system.analysis.n);
+    if (system.options.transposed) std::swap(sizes.row, sizes.column);
     z_.resize(length_ * count);
     std::vector<double> diagonal(std::size_t(count) * count);
     const Block<double> d(diagonal.data(), count, count, count);                    // D⁻¹
     for (auto [equation, unknown, more] : replaced) {
         if (system.options.transposed) std::swap(equation, unknown);
-        const double size = std::abs(more), root = std::sqrt(size * units.equation[equation] / units.unknown[unknown]);
+        const double size = std::abs(more), root = std::sqrt(size / sizes.row[equation] / sizes.column[unknown]);
         const Complex turn = size > 0 ? std::conj(more) / size : 1;
         const int j = int(places_.size()) * parts_;
-        places_.push_back({std::int64_t(equation) * parts_, std::int64_t(unknown) * parts_, root / units.equation[equation], root * units.unknown[unknown], more.real() < 0});
+        places_.push_back({std::int64_t(equation) * parts_, std::int64_t(unknown) * parts_, root * sizes.row[equation], root * sizes.column[unknown], more.real() < 0});
         for (int part = 0; part < parts_; ++part) {
             z_[(j + part) * length_ + places_.back().equation + part] = places_.back().equation_root;
             d(j + part, j + part) = turn.real();
@@ -74,13 +75,18 @@ ReplacedPivots::ReplacedPivots(const System& system) : parts_(vx::parts(system.m
     }
     vx::solve(system.analysis, system.factor, system.options, count, z_.data(), z_.data());
     invert(d);
-    find_weak(system, equations, d);
+    find_weak(system, d);
 }
 
-void ReplacedPivots::find_weak(const System& system, Equations& equations, Block<double> d)
+void ReplacedPivots::find_weak(const System& system, Block<double> d)
 {
     constexpr double much = 2, next_to_nothing = 1e-8, infinite = 1e12;
     const bool is_alike = is_symmetric(system.factor.type);             // equations and unknowns
+    Equations equations(system, false);
+    if (!is_alike && std::abs(inverse_[find_largest(is_alike).first]) > much) {
+        fit_places(equations.units());
+        invert(d);
+    }
     while (weak_.size() < places_.size()) {
         const auto [at, place] = find_largest(is_alike);
         const double size = std::abs(inverse_[at]);
@@ -98,6 +104,18 @@ void ReplacedPivots::find_weak(const System& system, Equations& equations, Block
         weak_.push_back(std::move(weak));
     }
     if (std::ranges::any_of(inverse_, [](double entry) { return !(std::abs(entry) <= infinite); })) places_.clear();          // nobody takes it then
+}
+
+/// Brings C into units that make equations and unknowns comparable. Those of the factor will do as long as no direction is weak.
+void ReplacedPivots::fit_places(const Units& units)
+{
+    double* z = z_.data();
+    for (Place& place : places_) {
+        const double by = std::sqrt(place.unknown_root / place.equation_root / units.equation[place.equation / parts_] / units.unknown[place.unknown / parts_]);
+        place.equation_root *= by;
+        place.unknown_root /= by;
+        for (const double* const end = z + parts_ * length_; z < end; ++z) *z *= by;
+    }
 }
 
 /// The largest entry of C⁻¹, and the place whose equation follows from others if it is infinite. None is left out twice.
@@ -152,7 +170,7 @@ void ReplacedPivots::invert(Block<const double> d)
 void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& weak)
 {
     constexpr int steps = 3;
-    constexpr double twelve_digits = 1e-12, rounding = 1e-13, all_rounding = 1e-14, nothing = 1e-40;       // of a single equation, and in relation to the largest
+    constexpr double noise = 1e-20, rounding = 1e-13, all_rounding = 1e-14, nothing = 1e-40;       // of a single equation, and in relation to the largest
     const std::vector<double> none(length_);
     std::vector<double>& v = weak.vector;
     std::vector<double> rest(length_), left(length_), sizes(system.analysis.n);
@@ -162,13 +180,10 @@ void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& w
         make_good(false, 1, left.data());
         for (std::int64_t i = 0; i < length_; ++i) add_exactly(left[i], v[i], rest[i]);
     }
-    const auto clean = [&](double noise) {
-        const std::vector<double>& unit = equations.units().unknown;
-        const double least = noise * equations.norm(v.data());
-        for (std::int64_t i = 0; i < length_; ++i)
-            if (std::abs(v[i]) * unit[i / parts_] < least) v[i] = rest[i] = 0;
-    };
-    clean(1e-20);
+    const std::vector<double>& unit = equations.units().unknown;
+    const double least = noise * equations.norm(v.data());          // rounding errors would decide what b contradicts
+    for (std::int64_t i = 0; i < length_; ++i)
+        if (std::abs(v[i]) * unit[i / parts_] < least) v[i] = rest[i] = 0;
     const Fit all = equations.look(none.data(), v.data(), left.data(), sizes.data()).fitted;
     equations.find_residual(none.data(), v.data(), rest.data(), left.data());
     const Place& place = places_[weak.place];
@@ -178,7 +193,6 @@ void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& w
     Complex scale = -place.equation_root / image;
     if (weak.kind == Weak::null) {
         if (!(all.residual <= all_rounding * all.terms)) return places_.clear();        // solves with this factor are too far off
-        clean(twelve_digits);                           // rounding errors would decide what b contradicts
         scale = 1. / value(&v[place.unknown]);
     }
     v.resize(length_ * parts_);
@@ -189,17 +203,19 @@ void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& w
     }
 }
 
-bool ReplacedPivots::contradicts(const double* b, const std::vector<double>& sizes, bool is_hermitian) const
+bool ReplacedPivots::contradicts(const double* b, const std::vector<double>& sizes, const std::vector<double>& unit, bool is_hermitian) const
 {
-    constexpr double much = 1e-6, rounding = 1e-12, ten_digits = 1e-10;
+    constexpr double much = 1e-6, rounding = 1e-12, ten_digits = 1e-10, eleven_digits = 1e-11;
     return std::ranges::any_of(weak_, [&](const Weak& weak) {
-        double noise = 0, right_side = 0, size = 0;
+        double noise = 0, right_side = 0, size = 0, longest = 0;
+        for (std::int64_t i = 0; i < length_; ++i) longest = std::max(longest, std::abs(weak.vector[i]) / unit[i / parts_]);
         Complex part = 0;
         int count = 0;
         for (std::int64_t i = 0; i < length_; i += parts_) {
             const Complex own = value(&weak.vector[i]), right = value(&b[i]);
             part += (is_hermitian ? std::conj(own) : own) * right;
-            noise += std::abs(own) * (much * std::abs(right) + rounding * sizes[i / parts_]);
+            const bool is_small = std::abs(own) < eleven_digits * longest * unit[i / parts_];         // so that little of it is certain
+            noise += std::abs(own) * ((is_small ? 2 : much) * std::abs(right) + rounding * sizes[i / parts_]);
             right_side = std::max(right_side, std::abs(right));
             size += std::abs(own);
             count += own != 0.;

@@ -41,12 +41,15 @@ public:
     /// Whether x may lack what only rounding errors of other entries could hide.
     bool hides_some() const { return has(Weak::hidden); }
 
+    /// Whether the matrix makes next to nothing of some direction, for whatever reason.
+    bool finds_weak() const { return !weak_.empty(); }
+
     /// The negative eigenvalues of a real symmetric matrix, less those of the factor's product. Eigenvalues of 0 have the sign that their pivot got.
     int more_negative() const;
 
     /// Whether b contradicts the equations of the transposed system: a null vector is a combination of these that has no unknowns left, but a part of b.
-    /// sizes: how much the terms of each equation add up to.
-    bool contradicts(const double* b, const std::vector<double>& sizes, bool is_hermitian) const;
+    /// sizes, unit: how much the terms of each equation add up to, and what makes equations comparable.
+    bool contradicts(const double* b, const std::vector<double>& sizes, const std::vector<double>& unit, bool is_hermitian) const;
 
 private:
     /// Where a pivot was replaced, as numbers of b and x. root: of |d|, in units of the equation and of the unknown.
@@ -65,7 +68,8 @@ private:
 
     bool has(int kind) const { return std::ranges::any_of(weak_, [=](const Weak& weak) { return weak.kind == kind; }); }
     Complex value(const double* x) const { return {x[0], parts_ == 2 ? x[1] : 0}; }
-    void find_weak(const System& system, Equations& equations, Block<double> d);
+    void find_weak(const System& system, Block<double> d);
+    void fit_places(const Units& units);
     std::pair<int, int> find_largest(bool is_alike) const;
     void free_largest(const std::vector<double>& unit, Complex turn, Weak& weak);
     void invert(Block<const double> d);

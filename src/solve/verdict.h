@@ -12,8 +12,8 @@ struct System;
 // When is x accepted as a solution of A·x = b? Let r = b - A·x be its residual, and s = |b| + |A|·|x| how much each equation adds up.
 //
 // 1. Every equation is met to ten digits, |r| ≤ 1e-10·s.
-// 2. The largest s is at most 1e11 times as large as b, and |r| ≤ 1e-13·s. Else refinement with exact residuals has to settle: each step leaves the same share of the error,
-//    and a matrix that is singular but for rounding errors leaves all of it.
+// 2. The largest s is at most 1e11 times as large as b, and |r| ≤ 1e-13·s. Else, and where the factor may hide how close to a singular one the matrix is, refinement with
+//    exact residuals has to settle: each step leaves the same share of the error, and a matrix that is singular but for rounding errors leaves all of it.
 //
 // What isn't accepted goes to other factors.
 
@@ -32,6 +32,7 @@ struct Proof {
     bool is_in_series = false;      // earlier matrices needed other factors, as an optimiser's do near the end: it wants moderate steps
     bool is_doubtful = false;       // pivots were replaced: the matrix may be nearly singular
     bool is_regular = false;        // pivots are too much alike for that, or singular matrices of this type have no factor
+    double longest = std::numeric_limits<double>::infinity();       // terms of equations, in relation to b, that need no proof
     std::optional<bool> settles = {};      // whether refinement with exact residuals does, if that was asked
 };
 
@@ -68,10 +69,11 @@ struct Found {
     Quality quality;
     bool is_own = true;             // the factor is that of the caller, and others may find a better x
     bool is_singular = false;       // the matrix turned out to be
+    bool is_exact = false;          // what makes up for replaced pivots is known, so that each equation can be met
     bool is_too_long = false;       // for an optimiser, where a moderate x meets b as a whole
 
     bool is_better_than(const Found& best) const;
-    /// Whether no other factor needs to look for a better x that has all digits. If the matrix is singular, the first other one will do whose x meets b as a whole.
+    /// Whether no other factor needs to look for a better x that has all digits.
     bool is_final() const;
 };
 
