@@ -129,7 +129,7 @@ template <class F, class T> INLINE PivotChoice bunch_kaufman_pivot(Block<T> a, i
     bool lifted = false;
     if (diagonal <= tiny.threshold && column <= tiny.threshold) {
         ++replaced;
-        lifted = F::hermitian && column > diagonal;
+        lifted = F::hermitian && column > diagonal && tiny.size == tiny.threshold;      // else solves make up for it, where it is a diagonal entry
         if (!lifted) {
             // The sign of a Hermitian zero does not count.
             const bool zero = F::hermitian && diagonal == 0;

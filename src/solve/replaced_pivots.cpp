@@ -192,7 +192,7 @@ void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& w
     weak.kind = share > all_rounding ? Weak::weak : share > nothing && size > rounding * sizes[place.equation / parts_] ? Weak::hidden : Weak::null;
     Complex scale = -place.equation_root / image;
     if (weak.kind == Weak::null) {
-        if (!(all.residual <= all_rounding * all.terms)) return places_.clear();        // solves with this factor are too far off
+        if (!(all.residual <= all_rounding * all.terms) || value(&v[place.unknown]) == 0.) return places_.clear();        // solves with this factor are too far off
         scale = 1. / value(&v[place.unknown]);
     }
     v.resize(length_ * parts_);

@@ -183,7 +183,7 @@ int Solution::improve()
 
 Found Solution::found(const Quality& best)
 {
-    return {verdict(), quality_, proof_.is_own, is_singular_, with_.replaced && !proof_.is_in_series, proof_.is_in_series && quality_.given.residual > 1e-8 * quality_.given.right_side && judge(best, {.is_doubtful = true}) <= Verdict::singular};
+    return {verdict(), quality_, proof_.is_own, is_singular_, with_.factor.summary.perturbed <= ReplacedPivots::most && !proof_.is_in_series, proof_.is_in_series && quality_.given.residual > 1e-8 * quality_.given.right_side && judge(best, {.is_doubtful = true}) <= Verdict::singular};
 }
 
 } // namespace vx

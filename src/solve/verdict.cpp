@@ -67,7 +67,7 @@ double distance(const Quality& x, const Proof& proof)
 Verdict judge(const Quality& x, const Proof& proof)
 {
     const bool is_moderate = left_of_b(x) <= 1;
-    const bool needs_proof = !is_moderate || (!proof.is_in_series && x.fitted.terms > proof.longest * x.fitted.right_side);
+    const bool needs_proof = !is_moderate || x.fitted.terms > proof.longest * x.fitted.right_side;
     if (x.backward <= proof.equations && proof.settles.value_or(!needs_proof)) {
         const bool is_solution = proof.settles && (proof.is_in_series || x.backward <= thirteen_digits);
         return is_solution || distance(x, proof) <= 1 ? Verdict::accepted : Verdict::digits_missing;
@@ -86,7 +86,7 @@ bool Found::is_better_than(const Found& best) const
 bool Found::is_final() const
 {
     if (is_too_long && !is_singular) return false;
-    const Verdict worst = is_own ? Verdict::accepted : is_singular && !is_exact ? Verdict::singular : quality.backward <= thirteen_digits ? Verdict::digits_missing : Verdict::accepted;
+    const Verdict worst = is_own ? Verdict::accepted : is_singular && !needs_all ? Verdict::singular : quality.backward <= thirteen_digits ? Verdict::digits_missing : Verdict::accepted;
     return verdict == Verdict::contradiction || verdict <= worst;
 }
 

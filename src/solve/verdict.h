@@ -69,7 +69,7 @@ struct Found {
     Quality quality;
     bool is_own = true;             // the factor is that of the caller, and others may find a better x
     bool is_singular = false;       // the matrix turned out to be
-    bool is_exact = false;          // what makes up for replaced pivots is known, so that each equation can be met
+    bool needs_all = false;         // and few of its pivots were replaced, so that an x can meet each equation
     bool is_too_long = false;       // for an optimiser, where a moderate x meets b as a whole
 
     bool is_better_than(const Found& best) const;
