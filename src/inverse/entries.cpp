@@ -413,6 +413,8 @@ struct Search {
         }
         if (std::isinf(best.error) && lacks_memory) throw std::bad_alloc();
         if (std::isinf(best.error)) throw Failure(ErrorClass::numerical, 0, "no factor does without replaced pivots: the matrix is singular, or nearly so");
+        const ReplacedPivots* const replaced = own.inverted || best.digits != Candidate::some ? nullptr : made_good({matrix, analysis, own, {.threads = threads}}).replaced;
+        if (replaced && replaced->is_singular()) throw Failure(ErrorClass::numerical, 0, "the matrix is singular");         // what any factor made of it is noise
         return best;
     }
 
