@@ -8,7 +8,6 @@
 #include "dense/complete_lu.h"
 #include "dense/ldl.h"
 #include "dense/triangular.h"
-#include "solve/sizes.h"
 
 namespace vx {
 
@@ -56,17 +55,17 @@ ReplacedPivots::ReplacedPivots(const System& system) : parts_(vx::parts(system.m
 {
     const std::vector<Replaced> replaced = replaced_in(system.analysis, system.factor);
     const int count = int(replaced.size()) * parts_;
-    Sizes sizes = sizes_of(system.factor.scaling.get(), system.analysis.n);
-    if (system.options.transposed) std::swap(sizes.row, sizes.column);
+    const Scaling* const scaling = system.factor.scaling.get();
     z_.resize(length_ * count);
     std::vector<double> diagonal(std::size_t(count) * count);
     const Block<double> d(diagonal.data(), count, count, count);                    // D⁻¹
     for (auto [equation, unknown, more] : replaced) {
-        if (system.options.transposed) std::swap(equation, unknown);
-        const double size = std::abs(more), root = std::sqrt(size / sizes.row[equation] / sizes.column[unknown]);
+        double row = scaling ? 1 / scaling->row[equation] : 1, column = scaling ? 1 / scaling->column[unknown] : 1;      // their sizes
+        if (system.options.transposed) std::swap(equation, unknown), std::swap(row, column);
+        const double size = std::abs(more), root = std::sqrt(size / row / column);
         const Complex turn = size > 0 ? std::conj(more) / size : 1;
         const int j = int(places_.size()) * parts_;
-        places_.push_back({std::int64_t(equation) * parts_, std::int64_t(unknown) * parts_, root * sizes.row[equation], root * sizes.column[unknown], more.real() < 0});
+        places_.push_back({std::int64_t(equation) * parts_, std::int64_t(unknown) * parts_, root * row, root * column, more.real() < 0});
         for (int part = 0; part < parts_; ++part) {
             z_[(j + part) * length_ + places_.back().equation + part] = places_.back().equation_root;
             d(j + part, j + part) = turn.real();
@@ -82,8 +81,9 @@ void ReplacedPivots::find_weak(const System& system, Block<double> d)
 {
     constexpr double much = 2, next_to_nothing = 1e-8, infinite = 1e12;
     const bool is_alike = is_symmetric(system.factor.type);             // equations and unknowns
+    if (std::ranges::all_of(inverse_, [](double entry) { return std::abs(entry) <= much; })) return;         // as in most matrices
     Equations equations(system, false);
-    if (!is_alike && std::abs(inverse_[find_largest(is_alike).first]) > much) {
+    if (!is_alike) {
         fit_places(equations.units());
         invert(d);
     }
@@ -207,6 +207,7 @@ bool ReplacedPivots::contradicts(const double* b, const std::vector<double>& siz
 {
     constexpr double much = 1e-6, rounding = 1e-12, ten_digits = 1e-10, eleven_digits = 1e-11;
     return std::ranges::any_of(weak_, [&](const Weak& weak) {
+        if (weak.kind != Weak::null) return false;
         double noise = 0, right_side = 0, size = 0, longest = 0;
         for (std::int64_t i = 0; i < length_; ++i) longest = std::max(longest, std::abs(weak.vector[i]) / unit[i / parts_]);
         Complex part = 0;
@@ -221,7 +222,7 @@ bool ReplacedPivots::contradicts(const double* b, const std::vector<double>& siz
             count += own != 0.;
         }
         if (count == 1) noise = ten_digits * size * right_side;         // an equation without unknowns
-        return weak.kind == Weak::null && std::abs(part) > noise;
+        return std::abs(part) > noise;
     });
 }
 
