@@ -423,6 +423,38 @@ TEST(Refinement, FindsSolutionsInAnyUnits)
     }
 }
 
+/// Two constraints that nearly agree, on two springs. What multipliers are measured in is anybody's choice.
+TEST(Refinement, FindsSolutionsWhateverMultipliersAreMeasuredIn)
+{
+    for (const double difference : {1e-6, 1e-8, 1e-10})
+        for (double unit = 1e3; unit < 2e15; unit *= 100) {
+            SCOPED_TRACE(testing::Message() << "difference " << difference << ", unit " << unit);
+            const double first = unit / 1e3 * (1 + 1.3 * difference), second = -unit / 1e3 * (1 + 0.2 * difference), both = unit * (first + second);
+            for (const int type : {-2, 11}) {
+                Problem p = dense(type, 4, {20, -5, unit, first, -5, 25, -unit, second, unit, -unit, 0, 0, first, second, 0, 0});
+                Vector b{0, 0, 1600, 7000}, x;
+                ASSERT_EQ(Solver(type).call(13, p, b, x), 0);
+                EXPECT_NEAR(x[0] * both / (b[2] * second + unit * b[3]), 1, 1e-4);
+                EXPECT_NEAR(x[1] * both / (unit * b[3] - b[2] * first), 1, 1e-4);
+            }
+        }
+}
+
+/// A beam that nothing holds, in numbers that are exact: three motions take no force. Only loads in balance have a solution.
+TEST(Refinement, TellsLoadsOutOfBalance)
+{
+    const double area = 35209336592192, shear = 24964491456, arm = 3435973837381.25, turn = 581.25;
+    Problem p = from_entries(-2, 6, {{0, 0, area}, {0, 1, -shear}, {0, 2, arm}, {0, 3, -area}, {0, 4, shear}, {0, 5, turn}, {1, 1, area}, {1, 2, arm}, {1, 3, shear},
+                                     {1, 4, -area}, {1, 5, turn}, {2, 2, 671088640070.95337}, {2, 3, -arm}, {2, 4, -arm}, {2, 5, 42.572021484375}, {3, 3, area},
+                                     {3, 4, -shear}, {3, 5, -turn}, {4, 4, area}, {4, 5, -turn}, {5, 5, 70.953369140625}});
+    const Vector sizes{1e12, 1e12, 1e11, 1e12, 1e12, 10};
+    for (unsigned seed = 1; seed <= 50; ++seed) {
+        Vector b = random_vector(6, seed), x;
+        for (int i = 0; i < 6; ++i) b[i] *= sizes[i];
+        EXPECT_EQ(Solver(-2).call(13, p, b, x), -4) << seed;
+    }
+}
+
 /// Of a salt solution each amount has a positive eigenvalue and each potential a negative one, whatever the units are. A machine on elastic mounts, held by
 /// four constraints, has as many of both.
 TEST(Refinement, CountsEigenvaluesWherePivotsWereReplaced)

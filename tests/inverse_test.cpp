@@ -546,6 +546,23 @@ TEST_F(Inverse, KeepsItsDigitsInAnyUnits)
     EXPECT_LT(in_doubt, 20);
 }
 
+/// Trusses and the links between them. Rounding errors of other entries could hide a direction, but in better units the matrix is harmless.
+TEST_F(Inverse, KeepsWhatUnitsHide)
+{
+    Problem p = from_entries(-2, 16, {{0, 5, -1}, {0, 7, 1}, {0, 14, -1.0005}, {1, 2, -1}, {1, 13, 1}, {1, 14, 2.0027}, {2, 4, -1}, {2, 9, -1}, {3, 3, 4.6269e6},
+                                      {3, 6, 75498}, {3, 7, -4.3423e6}, {3, 11, 2.3991e5}, {3, 12, -2.8464e5}, {3, 13, -3.1541e5}, {3, 15, 1}, {4, 11, 1},
+                                      {4, 14, 0.82466}, {5, 8, -26.841}, {5, 10, -1}, {5, 15, -1}, {6, 6, 2.2513e5}, {6, 7, -3.1541e5}, {6, 9, 1},
+                                      {6, 11, -2.0222e5}, {6, 12, 2.3991e5}, {6, 13, -22910}, {7, 7, 1.6985e7}, {7, 8, 26.841}, {7, 11, -1.274e5}, {7, 12, -94060},
+                                      {7, 13, 4.4281e5}, {8, 14, -26.853}, {9, 14, -0.82466}, {10, 12, 1}, {10, 14, 0.59509}, {11, 11, 6.6101e6},
+                                      {11, 12, -1.1252e5}, {11, 13, -1.7255e5}, {12, 12, 5.3298e6}, {12, 13, -1.274e5}, {13, 13, 1.0318e7}, {14, 15, -0.79509}});
+    const Known known(p);
+    Solver solver(p.type);
+    ASSERT_EQ(solver.call(12, p), 0);
+    ASSERT_EQ(solver.call(-22, p), 0);
+    EXPECT_EQ(solver.iparm(14), 0);
+    EXPECT_LT(known.inverse_error(p), 1e-6);
+}
+
 /// Position, speed and bias of a sensor on its way, as [P Jᵀ; J 0] with P the precision of what is known. The bias is known much better than positions could
 /// tell it, so it keeps its variance. Multipliers stand beside it, in units that nobody chose.
 TEST_F(Inverse, HasSmallVariances)

@@ -23,6 +23,7 @@ struct FactorOptions {
     bool pairs = false;         // symmetric indefinite: Bunch–Kaufman 1×1 and 2×2 pivots, else 1×1 pivots only
     bool single_precision = false;
     bool replaces_exactly = false;  // solves make up for replaced pivots: these become so large that nothing grows
+    bool comparable = false;    // its scaling makes all equations and unknowns so, as solves have shown
     bool only_marked = false;   // recompute the supernodes whose entries are marked, and their ancestors
 };
 

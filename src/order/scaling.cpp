@@ -167,7 +167,7 @@ Scaling equalized(const Matrix& matrix, int leading, bool sees_noise)
     Scaling best = from({ones, ones});
     double least = distance(matrix, leading, best);
     for (const bool with_diagonal : {false, true}) {
-        if (least == 0 || (is_symmetric(matrix.type) ? with_diagonal && !sees_noise : !with_diagonal)) continue;
+        if (least == 0 || is_positive(matrix.type) || (is_symmetric(matrix.type) ? with_diagonal && !sees_noise : !with_diagonal)) continue;
         Scaling other = from(centred(matrix, leading, with_diagonal));
         if (const double found = distance(matrix, leading, other); 2 * found < least) best = std::move(other), least = found;
     }

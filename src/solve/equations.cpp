@@ -106,7 +106,8 @@ const Units& Equations::units()
 {
     if (units_) return *units_;
     const auto find = [&] {
-        Sizes sizes = fitted_to(system_.matrix, sees_noise_);
+        const Factor& factor = system_.factor;
+        Sizes sizes = factor.options.comparable ? sizes_of(factor.scaling.get(), system_.analysis.n) : fitted_to(system_.matrix, sees_noise_);
         if (system_.options.transposed) std::swap(sizes.row, sizes.column);
         std::vector<double> one = sizes.column;
         for (std::vector<double>* const factors : {&sizes.row, &one})

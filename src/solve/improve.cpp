@@ -1,6 +1,7 @@
 #include "solve/improve.h"
 
 #include <algorithm>
+#include <ranges>
 #include <vector>
 
 #include "base/vector.h"
@@ -36,8 +37,9 @@ public:
 private:
     bool is_open() const { return !std::ranges::all_of(answers_, &Answer::is_final); }
     bool will_do() const;
+    Verdict verdict(const Found& best) const;
     void work_with(Pivots pivots);
-    void work_with(const System& with);
+    void work_with(const System& with, Equations& equations);
     std::vector<double> solve_anew(const System& with, const std::vector<Answer*>& open);
 
     const System& system_;
@@ -46,10 +48,11 @@ private:
     std::vector<Answer> answers_;
     int steps_ = 0;
     bool lacks_memory_ = false;
+    double condition_ = 0;          // of the matrix, if it turned out to be regular
 };
 
 /// With the caller's factor, or another one, for all that need it.
-void Search::work_with(const System& with)
+void Search::work_with(const System& with, Equations& equations)
 {
     const bool is_own = &with == &system_;
     std::vector<Answer*> open;
@@ -58,13 +61,15 @@ void Search::work_with(const System& with)
     const std::size_t length = system_.length();
     const std::vector<double> anew = is_own ? std::vector<double>() : solve_anew(with, open);        // errors that hide from one may hide there from all
     const Proof proof = is_own ? proof_for(with) : proof_for_other(with, system_);
+    constexpr double steps_of_gmres = 300;              // operations for an entry of the factor: another factor takes more time then, if there is memory for it
+    const bool iterates = with.factor.files || (with.perturbed() > 0 && with.analysis.operations > steps_of_gmres * double(open.size()) * with.analysis.fill_in());
     int steps = 0;
     for (std::size_t k = 0; k < open.size(); ++k) {
         Answer& answer = *open[k];
         const double* const start = is_own ? answer.x : &anew[k * length];
         std::vector<double> x(start, start + length);
-        Solution solution(equations_, with, proof, answer.b, x.data());
-        steps = std::max(steps, solution.improve());
+        Solution solution(equations, with, proof, answer.b, x.data());
+        steps = std::max(steps, solution.improve(iterates));
         const Found found = solution.found(answer.best.quality);
         answer.is_final = found.is_final();
         const bool is_refuted = found.verdict == Verdict::contradiction && (is_own || !proof.is_in_series);         // an optimiser's b is mostly noise then
@@ -89,7 +94,10 @@ void Search::work_with(Pivots pivots)
 {
     const auto other = other_factor(first_, pivots, lacks_memory_);
     if (!other) return;
-    work_with(with_factor(system_, *other));
+    const System with = with_factor(system_, *other);
+    Equations equations(with);
+    work_with(with, equations);
+    condition_ = std::max(condition_, other->condition);
     if (!is_open()) note_success(system_.factor, *other);
     if (other->orthogonal && other->orthogonal->missing() > 0)
         for (Answer& answer : answers_) answer.is_final = true;         // no other factor can help
@@ -105,17 +113,25 @@ bool Search::will_do() const
     return operations > large && std::ranges::all_of(answers_, [=](const Answer& a) { return a.is_final || a.best.verdict <= worst; });
 }
 
+/// Where the matrix is regular, equations that don't hold are no contradiction, but tell how far x may be off. An optimiser's steps are welcome all the same.
+Verdict Search::verdict(const Found& best) const
+{
+    constexpr double half = 0.5;
+    const bool is_off = best.verdict != Verdict::accepted && condition_ * best.quality.backward > half;
+    return is_off && !first_.factor.others->helped_before && !first_.analysis.plan.unrefined ? std::max(best.verdict, Verdict::wrong) : best.verdict;
+}
+
 Verdict Search::run(RefineResult& result)
 {
-    constexpr Pivots all[] = {Pivots::earlier, Pivots::pairs, Pivots::triangle, Pivots::rows, Pivots::reflections};
-    work_with(system_);
+    constexpr Pivots all[] = {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::units, Pivots::reflections};
+    work_with(system_, equations_);
     for (const Pivots pivots : all) {
-        const bool is_dear = pivots == Pivots::reflections || (pivots == Pivots::rows && is_symmetric(first_.factor.type));
+        const bool is_dear = pivots > Pivots::rows || (pivots == Pivots::rows && is_symmetric(first_.factor.type));
         if (!is_open() || (is_dear && will_do())) break;
         work_with(pivots);
     }
     result.steps += steps_;
-    const Verdict worst = std::ranges::max(answers_, {}, [](const Answer& a) { return a.best.verdict; }).best.verdict;
+    const Verdict worst = std::ranges::max(answers_ | std::views::transform([this](const Answer& a) { return verdict(a.best); }));
     result.lacks_memory |= worst >= Verdict::wrong && lacks_memory_;
     return worst;
 }

@@ -38,37 +38,6 @@ private:
     Buffer<double> values_;
 };
 
-/// The upper triangle of a general matrix, if that is symmetric.
-class Triangle {
-public:
-    explicit Triangle(const Matrix& general) : matrix_(general)
-    {
-        const int parts = vx::parts(general.type);
-        const Arranged mirrored = transpose(general.rows, general.rows.n), same = transpose(mirrored, general.rows.n);
-        const auto value = [&](int k) { return general.values + std::int64_t(mirrored.source[k]) * parts; };
-        if (is_symmetric(general.type) || mirrored.start != same.start || mirrored.column != same.column) return;
-        for (std::size_t k = 0; k < same.source.size(); ++k)
-            if (!std::equal(value(k), value(k) + parts, value(same.source[k]))) return;
-        for (int i = 0; i < general.rows.n; ++i) {
-            for (int k = mirrored.start[i]; k < mirrored.start[i + 1]; ++k) {
-                if (mirrored.column[k] < i) continue;
-                pattern_.index.push_back(mirrored.column[k]);
-                values_.insert(values_.end(), value(k), value(k) + parts);
-            }
-            pattern_.start.push_back(int(pattern_.index.size()));
-        }
-        pattern_.n = general.rows.n;
-        matrix_ = {is_complex(general.type) ? MatrixType::complex_symmetric : MatrixType::real_symmetric, pattern_, values_.data()};
-    }
-    bool is_there() const { return !values_.empty(); }
-    operator const Matrix&() const { return matrix_; }
-
-private:
-    Matrix matrix_;
-    Pattern pattern_;
-    std::vector<double> values_;
-};
-
 /// The equations before the last `count`, whose own become x(i) = b(i).
 class Leading {
 public:

@@ -83,10 +83,6 @@ void ReplacedPivots::find_weak(const System& system, Block<double> d)
     const bool is_alike = is_symmetric(system.factor.type);             // equations and unknowns
     if (std::ranges::all_of(inverse_, [](double entry) { return std::abs(entry) <= much; })) return;         // as in most matrices
     Equations equations(system, false);
-    if (!is_alike) {
-        fit_places(equations.units());
-        invert(d);
-    }
     while (weak_.size() < places_.size()) {
         const auto [at, place] = find_largest(is_alike);
         const double size = std::abs(inverse_[at]);
@@ -104,18 +100,6 @@ void ReplacedPivots::find_weak(const System& system, Block<double> d)
         weak_.push_back(std::move(weak));
     }
     if (std::ranges::any_of(inverse_, [](double entry) { return !(std::abs(entry) <= infinite); })) places_.clear();          // nobody takes it then
-}
-
-/// Brings C into units that make equations and unknowns comparable. Those of the factor will do as long as no direction is weak.
-void ReplacedPivots::fit_places(const Units& units)
-{
-    double* z = z_.data();
-    for (Place& place : places_) {
-        const double by = std::sqrt(place.unknown_root / place.equation_root / units.equation[place.equation / parts_] / units.unknown[place.unknown / parts_]);
-        place.equation_root *= by;
-        place.unknown_root /= by;
-        for (const double* const end = z + parts_ * length_; z < end; ++z) *z *= by;
-    }
 }
 
 /// The largest entry of C⁻¹, and the place whose equation follows from others if it is infinite. None is left out twice.
@@ -248,7 +232,12 @@ int ReplacedPivots::more_negative() const
 /// x := x + Z·t, for some columns of Z
 void ReplacedPivots::add(int count, const double* z, const double* t, double* x) const
 {
-    for (int k = 0; k < count; ++k, z += length_) for_each_index(length_, [=, f = t[k]](std::int64_t i) { x[i] += z[i] * f; });
+    constexpr std::int64_t at_once = 2000;              // numbers, which stay in the fastest cache
+    for_each_on_team(threads_for(count * length_), (length_ + at_once - 1) / at_once, [=, this](std::int64_t part) {
+        const std::int64_t first = part * at_once, end = std::min(first + at_once, length_);
+        for (int k = 0; k < count; ++k)
+            for (std::int64_t i = first; i < end; ++i) x[i] += z[k * length_ + i] * t[k];
+    });
 }
 
 void ReplacedPivots::make_good(bool wants_all, int columns, double* x) const

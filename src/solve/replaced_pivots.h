@@ -69,7 +69,6 @@ private:
     bool has(int kind) const { return std::ranges::any_of(weak_, [=](const Weak& weak) { return weak.kind == kind; }); }
     Complex value(const double* x) const { return {x[0], parts_ == 2 ? x[1] : 0}; }
     void find_weak(const System& system, Block<double> d);
-    void fit_places(const Units& units);
     std::pair<int, int> find_largest(bool is_alike) const;
     void free_largest(const std::vector<double>& unit, Complex turn, Weak& weak);
     void invert(Block<const double> d);

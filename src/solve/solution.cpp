@@ -17,7 +17,7 @@ namespace vx {
 
 namespace {
 
-constexpr double longest = 1e14;                        // terms of equations, in relation to b: rounding errors of the matrix itself leave no digit of longer x
+constexpr double longest = 1e16;                        // terms of equations, in relation to b: rounding errors of the matrix itself leave no digit of longer x
 
 } // namespace
 
@@ -33,8 +33,8 @@ void Solution::look() { quality_ = equations_.look(b_, x_, residual_.data(), siz
 /// singular but for rounding errors, or the factor is bad.
 double Solution::settle(const double* b, std::vector<double>& x, bool iterates)
 {
-    constexpr double quarter = 0.25, all_digits = 1e-16, nothing = 1e-20, digit = 0.1, much = 10;
-    constexpr int most = 12;
+    constexpr double quarter = 0.25, all_digits = 1e-16, nothing = 1e-12, digit = 0.1, much = 10;
+    constexpr int most = 25;
     bool stalls = false;                                // for one step, where directions that the first ones didn't change take over
     std::vector<double> rest(x.size()), residual(x.size()), change(x.size()), sizes(sizes_.size());
     double before = equations_.norm(x.data()), lost = 0, left = std::numeric_limits<double>::infinity();
@@ -94,19 +94,17 @@ double Solution::lost_by_solves()
     lost = settle(b.data(), x);
     std::vector<double> residual(b.size()), sizes(sizes_.size());
     const Fit fit = equations_.look(b.data(), x.data(), residual.data(), sizes.data()).fitted;
-    if (lost == 1 && !(fit.terms <= longest * fit.right_side)) return lost = std::numeric_limits<double>::infinity();
     return lost = std::max(lost, 0x1p-53 * fit.terms / fit.right_side);
 }
 
 /// Settles another x, and takes it if it is no worse.
 void Solution::try_from(std::vector<double> x, bool iterates)
 {
-    constexpr double twelve_digits = 1e-12;
-    const double lost = settle(b_, x, iterates);
-    if (lost == 1) return;
+    constexpr double moderate = 1e10;
+    if (settle(b_, x, iterates) == 1) return;
     const Quality now = equations_.look(b_, x.data(), residual_.data(), sizes_.data());
     Proof proof = proof_;
-    proof.settles = lost <= twelve_digits || now.fitted.terms <= longest * now.fitted.right_side;
+    proof.settles = now.fitted.terms <= (iterates ? moderate : longest) * now.fitted.right_side;
     if (judge(now, proof) > verdict()) return;
     std::ranges::copy(x, x_);
     proof_ = proof;
@@ -129,8 +127,7 @@ void Solution::prove()
         with_.solve(1, b_, x.data());
         try_from(std::move(x));
     }
-    if (with_.factor.files && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()}, true);
-    is_singular_ = is_singular || (proof_.settles == false && !with_.replaced && is_matched() && lost_by_solves() > 1);
+    is_singular_ = is_singular;
     if (!is_singular || (!is_matched() && left_of_b(quality_) > 1) || quality_.backward <= proof_.equations) return;
     System transposed = with_;
     transposed.options.transposed = !with_.options.transposed && !is_symmetric(with_.matrix.type);
@@ -171,12 +168,13 @@ int Solution::shorten()
     return steps;
 }
 
-int Solution::improve()
+int Solution::improve(bool iterates)
 {
     if (with_.analysis.plan.unrefined && !with_.orthogonal) return 0;
     if (verdict() == Verdict::accepted) return 0;
     int steps = is_exact() ? (prove(), 1) : refine();
     if (lacks_columns()) steps += shorten();
+    if (iterates && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()}, true);
     if (!is_exact()) is_singular_ |= !proof_.is_own && left_of_b(quality_) <= 1e-6;
     return steps;
 }

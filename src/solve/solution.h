@@ -12,8 +12,8 @@ public:
     /// x stays where it is.
     Solution(Equations& equations, const System& with, const Proof& proof, const double* b, double* x);
 
-    /// Until x is accepted, or nothing helps. Returns the steps.
-    int improve();
+    /// Until x is accepted, or nothing helps. Returns the steps. iterates: also by GMRES.
+    int improve(bool iterates);
 
     /// What is known of x, beside the best one so far.
     Found found(const Quality& best);

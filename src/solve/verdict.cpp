@@ -19,15 +19,6 @@ double share_of_b(const Quality& x, double noise)
     return std::isfinite(x.backward) ? std::max(share(x.given), share(x.fitted)) : std::numeric_limits<double>::infinity();
 }
 
-/// Rounding errors may hide a pivot of 0, mostly where others were replaced.
-double longest_without_proof(const System& with)
-{
-    constexpr double twelve_digits = 1e-12, moderate = 1e7;
-    const Summary& summary = with.factor.summary;
-    const bool is_suspicious = summary.perturbed > 0 && summary.perturbed <= ReplacedPivots::most && (!with.replaced || with.replaced->finds_weak());
-    return !is_suspicious ? std::numeric_limits<double>::infinity() : summary.least_pivot < twelve_digits * summary.largest_pivot ? 0 : moderate;
-}
-
 } // namespace
 
 double left_of_b(const Quality& x) { return share_of_b(x, rounding) / five_digits; }
@@ -43,7 +34,6 @@ Proof proof_for(const System& with)
     if (with.replaced && with.replaced->is_nearly_singular()) proof.rounding = 0x1p-80;
     const double alike = factor.options.single_precision ? 1e-4 : 1e-8;
     proof.is_regular = is_positive(factor.type) || (!proof.is_doubtful && summary.least_pivot > alike * summary.largest_pivot);
-    proof.longest = longest_without_proof(with);
     proof.is_in_series = factor.others->helped_before != nullptr;
     return proof;
 }
@@ -67,8 +57,7 @@ double distance(const Quality& x, const Proof& proof)
 Verdict judge(const Quality& x, const Proof& proof)
 {
     const bool is_moderate = left_of_b(x) <= 1;
-    const bool needs_proof = !is_moderate || x.fitted.terms > proof.longest * x.fitted.right_side;
-    if (x.backward <= proof.equations && proof.settles.value_or(!needs_proof)) {
+    if (x.backward <= proof.equations && proof.settles.value_or(is_moderate)) {
         const bool is_solution = proof.settles && (proof.is_in_series || x.backward <= thirteen_digits);
         return is_solution || distance(x, proof) <= 1 ? Verdict::accepted : Verdict::digits_missing;
     }

@@ -15,7 +15,7 @@ struct System;
 // 2. The largest s is at most 1e11 times as large as b, and |r| ≤ 1e-13·s. Else, and where the factor may hide how close to a singular one the matrix is, refinement with
 //    exact residuals has to settle: each step leaves the same share of the error, and a matrix that is singular but for rounding errors leaves all of it.
 //
-// What isn't accepted goes to other factors.
+// What isn't accepted goes to other factors. If none leads to better, x will do where the matrix is singular, or where its condition leaves a digit.
 
 /// How well x fits.
 struct Quality {
@@ -32,7 +32,6 @@ struct Proof {
     bool is_in_series = false;      // earlier matrices needed other factors, as an optimiser's do near the end: it wants moderate steps
     bool is_doubtful = false;       // pivots were replaced: the matrix may be nearly singular
     bool is_regular = false;        // pivots are too much alike for that, or singular matrices of this type have no factor
-    double longest = std::numeric_limits<double>::infinity();       // terms of equations, in relation to b, that need no proof
     std::optional<bool> settles = {};      // whether refinement with exact residuals does, if that was asked
 };
 

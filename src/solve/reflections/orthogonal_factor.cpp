@@ -37,10 +37,7 @@ std::shared_ptr<const OrthogonalFactor> OrthogonalFactor::of(const Matrix& gener
     auto result = make(fitted_to(general));
     constexpr double good = 1e9, beyond_doubt = 1e6;    // condition, at most: of regular matrices, and where columns are missing
     if (result->condition_ <= (result->missing_ > 0 ? beyond_doubt : good)) return result;
-    // Units in which each row and column has a large entry at a place of its own hide no small ones.
-    const auto scaling = rescale(general, {.type = general.type, .matching = Plan::Matching::pairs, .scaling = true});
-    if (!scaling) return result;
-    auto other = make(sizes_of(scaling.get(), general.rows.n));
+    auto other = make(told_by_solves(general, result->sizes_, [&](double* x) { result->solve(false, 1, x); }).sizes);
     return std::pair(other->missing_, other->condition_) < std::pair(result->missing_, result->condition_) ? other : result;
 }
 
