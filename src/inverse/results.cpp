@@ -152,15 +152,21 @@ struct Results {
     std::optional<Determinant> determinant;     // as far as it is known
 };
 
+/// False: some equation can't be met.
+bool find_schur_by_solves(const Matrix& matrix, const Analysis& analysis, Factor& factor, int threads)
+{
+    return replace_schur(analysis, factor, matrix, [&](int columns, double* x) {
+        return !solve_refined(matrix, analysis, factor, {.threads = threads}, {}, columns, x, x).failed;
+    }, threads);
+}
+
 /// An old matching can cost the Schur complement some digits. Refined solves find them, and take less than another factor where columns are few.
 bool refine_schur(const Matrix& matrix, const Analysis& analysis, Factor& factor, Wanted wanted, int threads)
 {
     constexpr int few = 64;
     wanted.roughly = true;
     if (!wanted.schur || analysis.plan.schur > few || factor.files || !gives_results(matrix, analysis, factor, wanted, threads)) return false;
-    return factor.schur_by_solves = replace_schur(analysis, factor, matrix, [&](int columns, double* x) {
-        return !solve_refined(matrix, analysis, factor, {.threads = threads}, {}, columns, x, x).failed;
-    }, threads);
+    return factor.schur_by_solves = find_schur_by_solves(matrix, analysis, factor, threads);
 }
 
 /// Where a factor spoiled what is wanted, other ones are tried.
@@ -203,7 +209,7 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
     const Wanted wanted{determinant.has_value(), analysis.plan.schur > 0};
     if ((!wanted.determinant && !wanted.schur) || is_positive(factor.type)) return true;
     if (gives_results(matrix, analysis, factor, wanted, threads) || refine_schur(matrix, analysis, factor, wanted, threads)) return true;
-    const Results found = find_results(matrix, analysis, factor, determinant, wanted, threads);
+    Results found = find_results(matrix, analysis, factor, determinant, wanted, threads);
     if (found.from) {
         if (!is_finite(std::int64_t(matrix.rows.entries()) * parts(matrix.type), matrix.values)) {        // zeros may have kept that from the factor
             factor.holds = Factor::Holds::nothing;
@@ -211,10 +217,9 @@ bool mend_results(const Matrix& matrix, const Analysis& analysis, Factor& factor
         }
         if (wanted.determinant) determinant = found.determinant;
         if (wanted.schur) {
-            if (const OrthogonalFactor* const leading = found.from->orthogonal.get())
-                replace_schur(analysis, factor, matrix, [&](int columns, double* x) { return leading->solve(false, columns, x), true; }, threads);
-            else replace_schur(analysis, factor, *found.from->analysis, found.from->factor);
             factor.schur_from = found.from;
+            if (found.from->orthogonal) found.right &= find_schur_by_solves(matrix, analysis, factor, threads);
+            else replace_schur(analysis, factor, *found.from->analysis, found.from->factor);
         }
         note_success(factor, *found.from);
     }

@@ -104,7 +104,7 @@ void Solution::try_from(std::vector<double> x, bool iterates)
     if (settle(b_, x, iterates) == 1) return;
     const Quality now = equations_.look(b_, x.data(), residual_.data(), sizes_.data());
     Proof proof = proof_;
-    proof.settles = now.fitted.terms <= (iterates ? moderate : longest) * now.fitted.right_side;
+    proof.settles = now.fitted.terms <= (iterates || with_.is_doubtful() ? moderate : longest) * now.fitted.right_side;
     if (judge(now, proof) > verdict()) return;
     std::ranges::copy(x, x_);
     proof_ = proof;

@@ -59,7 +59,7 @@ Verdict judge(const Quality& x, const Proof& proof)
     const bool is_moderate = left_of_b(x) <= 1;
     if (x.backward <= proof.equations && proof.settles.value_or(is_moderate)) {
         const bool is_solution = proof.settles && (proof.is_in_series || x.backward <= thirteen_digits);
-        return is_solution || distance(x, proof) <= 1 ? Verdict::accepted : Verdict::digits_missing;
+        return is_solution || distance(x, proof) <= 1 ? Verdict::accepted : is_moderate ? Verdict::digits_missing : Verdict::wrong;
     }
     const bool meets_b = (proof.is_doubtful || proof.settles) && is_moderate && x.given.residual <= little * x.given.right_side;
     return meets_b ? Verdict::singular : Verdict::wrong;
