@@ -17,7 +17,7 @@ namespace vx {
 
 namespace {
 
-constexpr double longest = 1e16;                        // terms of equations, in relation to b: rounding errors of the matrix itself leave no digit of longer x
+constexpr double longest = 1e14;                        // terms of equations, in relation to b: rounding errors of the matrix itself leave no digit of longer x
 
 } // namespace
 
@@ -100,11 +100,13 @@ double Solution::lost_by_solves()
 /// Settles another x, and takes it if it is no worse.
 void Solution::try_from(std::vector<double> x, bool iterates)
 {
-    constexpr double moderate = 1e10;
-    if (settle(b_, x, iterates) == 1) return;
+    constexpr double moderate = 1e10, twelve_digits = 1e-12, much = 100;
+    const double lost = settle(b_, x, iterates);
+    if (lost == 1) return;
     const Quality now = equations_.look(b_, x.data(), residual_.data(), sizes_.data());
     Proof proof = proof_;
-    proof.settles = now.fitted.terms <= (iterates || with_.is_doubtful() ? moderate : longest) * now.fitted.right_side;
+    const double most = iterates || with_.is_doubtful() ? moderate : lost <= twelve_digits ? much * longest : longest;
+    proof.settles = now.fitted.terms <= most * now.fitted.right_side;
     if (judge(now, proof) > verdict()) return;
     std::ranges::copy(x, x_);
     proof_ = proof;
