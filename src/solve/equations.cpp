@@ -73,20 +73,10 @@ void Equations::find_residual(const double* b, const double* x, const double* re
     product_.residual(1, rest, residual, residual);
 }
 
-/// The equations' sums of moduli for real unknowns.
-std::vector<double> Equations::sums(const std::vector<double>& unknown)
-{
-    std::vector<double> x(length()), none(x.size()), result(unknown.size());
-    for (std::size_t i = 0; i < unknown.size(); ++i) x[i * parts_] = unknown[i];
-    Fit unused;
-    product_.residual(1, x.data(), none.data(), nullptr, &unused, result.data());
-    return result;
-}
-
 /// x is no longer than b asks for if some equation would be short even with the largest unknown in place of all.
 Quality Equations::look_again(const Fit& given, const double* b, const double* x)
 {
-    if (row_sum_.empty()) row_sum_ = sums(std::vector<double>(system_.analysis.n, 1));
+    if (row_sum_.empty()) row_sum_ = product_.sums_of_moduli(std::vector<double>(system_.analysis.n, 1));
     const double most = largest(length(), [=](std::int64_t i) { return std::abs(x[i]); });
     const double share = largest(length(), [&](std::int64_t i) { return std::abs(b[i]) / (std::abs(b[i]) + most * row_sum_[i / parts_]); });
     if (is_short(given.backward, share)) return {given.backward, given, given};
@@ -112,7 +102,7 @@ const Units& Equations::units()
         std::vector<double> one = sizes.column;
         for (std::vector<double>* const factors : {&sizes.row, &one})
             for (double& factor : *factors) factor = 1 / factor;
-        return std::make_shared<const Units>(Units{std::move(sizes.row), std::move(sizes.column), sums(one)});
+        return std::make_shared<const Units>(Units{std::move(sizes.row), std::move(sizes.column), product_.sums_of_moduli(one)});
     };
     if (!sees_noise_ || fingerprint(system_.matrix) != system_.factor.matrix) return *(units_ = find());          // a factor of older values, or of more equations
     OtherFactors& others = *system_.factor.others;

@@ -43,8 +43,6 @@ public:
     int parts() const { return parts_; }
 
 private:
-    std::vector<double> sums(const std::vector<double>& unknown);
-
     const System system_;
     const bool sees_noise_;
     const int parts_;                           // numbers in a value

@@ -41,9 +41,6 @@ public:
     /// Whether x may lack what only rounding errors of other entries could hide.
     bool hides_some() const { return has(Weak::hidden); }
 
-    /// Whether the matrix makes next to nothing of some direction, for whatever reason.
-    bool finds_weak() const { return !weak_.empty(); }
-
     /// The negative eigenvalues of a real symmetric matrix, less those of the factor's product. Eigenvalues of 0 have the sign that their pivot got.
     int more_negative() const;
 

@@ -35,7 +35,7 @@ Told told_by_solves(const Matrix& matrix, const Sizes& before, const std::functi
 {
     constexpr int probes = 2;
     const int n = matrix.rows.n, parts = vx::parts(matrix.type);
-    std::vector<double> x(std::size_t(n) * parts), unknown(n), none(x.size());
+    std::vector<double> x(std::size_t(n) * parts), unknown(n);
     for (int probe = 0; probe < probes; ++probe) {
         for (std::size_t i = 0; i < x.size(); ++i) x[i] = random_number(probe * x.size() + i, 1, 1) * before.row[i / parts];
         solve(x.data());
@@ -46,11 +46,8 @@ Told told_by_solves(const Matrix& matrix, const Sizes& before, const std::functi
     for (int i = 0; i < n; ++i) {
         told.condition = std::max(told.condition, unknown[i] * column[i]);
         if (unknown[i] > 0 && std::isfinite(unknown[i])) column[i] = 1 / unknown[i];
-        for (int part = 0; part < parts; ++part) x[i * parts + part] = part == 0 ? 1 / column[i] : 0;
     }
-    std::vector<double> sums(n);
-    Fit unused;
-    Product(matrix, false, 1).residual(1, x.data(), none.data(), nullptr, &unused, sums.data());
+    const std::vector<double> sums = Product(matrix, false, 1).sums_of_moduli(inverse(column));
     for (int i = 0; i < n; ++i) {
         if (sums[i] > 0) row[i] = sums[i];
         if (is_symmetric(matrix.type)) row[i] = column[i] = std::sqrt(row[i] * column[i]);

@@ -116,8 +116,8 @@ void Solution::try_from(std::vector<double> x, bool iterates)
 void Solution::prove()
 {
     constexpr double some_digits = 3e-4;
-    const bool is_singular = with_.replaced && with_.replaced->is_singular();
-    if (quality_.backward <= proof_.all_digits && !is_singular && lost_by_solves() <= some_digits) {
+    is_singular_ = with_.replaced && with_.replaced->is_singular();
+    if (quality_.backward <= proof_.all_digits && !is_singular_ && lost_by_solves() <= some_digits) {
         proof_.settles = true;
         return;
     }
@@ -129,8 +129,7 @@ void Solution::prove()
         with_.solve(1, b_, x.data());
         try_from(std::move(x));
     }
-    is_singular_ = is_singular;
-    if (!is_singular || (!is_matched() && left_of_b(quality_) > 1) || quality_.backward <= proof_.equations) return;
+    if (!is_singular_ || (!is_matched() && left_of_b(quality_) > 1) || quality_.backward <= proof_.equations) return;
     System transposed = with_;
     transposed.options.transposed = !with_.options.transposed && !is_symmetric(with_.matrix.type);
     const auto left = ReplacedPivots::of(transposed);

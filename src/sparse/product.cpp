@@ -11,6 +11,7 @@
 #include "base/threads.h"
 #include "base/vectorized.h"
 #include "sparse/fetch.h"
+#include "sparse/values.h"
 
 namespace vx {
 
@@ -567,6 +568,16 @@ void Product::apply_as(int columns, const double* x_values, const double* b_valu
             });
         });
     }
+}
+
+std::vector<double> Product::sums_of_moduli(const std::vector<double>& v)
+{
+    const int parts = vx::parts(matrix_.type);
+    std::vector<double> x(v.size() * parts), none(x.size()), result(v.size());
+    for (std::size_t i = 0; i < v.size(); ++i) x[i * parts] = v[i];
+    Fit unused;
+    residual(1, x.data(), none.data(), nullptr, &unused, result.data());
+    return result;
 }
 
 } // namespace vx

@@ -48,6 +48,9 @@ public:
     }
     void compare(int columns, const double* x, const double* b, Fit* fits) { residual(columns, x, b, nullptr, fits); }
 
+    /// |op(A)| · v for n real numbers.
+    std::vector<double> sums_of_moduli(const std::vector<double>& v);
+
 private:
     void apply(int columns, const double* x, const double* b, double* y, Fit* fits = nullptr, double* sizes = nullptr);
     template <class F, bool measured> void apply_as(int columns, const double* x, const double* b, double* y, Fit* fits, double* sizes);
