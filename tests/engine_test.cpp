@@ -118,33 +118,20 @@ TEST(Engine, LetsSolvesKeepAnotherFactorWhereNoPivotIsEverReplaced)
     }
 }
 
-TEST(Engine, SolvesAdjointSystemsWhateverTypeTheFactorHas)
+/// Rounding errors decide whether these are singular, units don't.
+TEST(Engine, TellsTheConditionInAnyUnits)
 {
-    const test::Problem p = test::random_grid(-4, 6, 5, 1, 5);
-    const Matrix matrix = test::view(p);
-    const General general(matrix);
-    for (const Matrix& factorized : {matrix, static_cast<const Matrix&>(general)}) {
-        const auto analysis = analyse(factorized, {.type = factorized.type}, nullptr);
-        Factor factor;
-        factorize({.analysis = *analysis, .matrix = factorized, .options = {.pairs = true}}, factor);
-        const System system{matrix, *analysis, factor, {}};
-        const std::vector<double> b = test::random_vector(system.length());
-        std::vector<double> x(b.size()), adjoint = b;
-        system.solve(1, b.data(), x.data());
-        system.solve_adjoint(adjoint.data());
-        for (std::size_t i = 0; i < b.size(); ++i) EXPECT_NEAR(adjoint[i], x[i], 1e-8 * std::abs(x[i]) + 1e-10) << "A is its own adjoint";
-    }
-}
-
-/// One start, ones, is orthogonal to v and w, the other one nearly so to v.
-TEST(Engine, EstimatesNormsFromMoreThanOneStart)
-{
-    const std::vector<double> v{-6, 5, 4.001, -3.001}, w{1, -1, 1, -1};
-    const auto add_product = [](const std::vector<double>& to, const std::vector<double>& from) {
-        return [&](double* x) {
-            const double sum = 1e9 * std::inner_product(from.begin(), from.end(), x, 0.);
-            for (std::size_t i = 0; i < to.size(); ++i) x[i] += to[i] * sum;
-        };
-    };
-    EXPECT_NEAR(estimate_norm(4, add_product(w, v), add_product(v, w)) / 24e9, 1, 1e-6);
+    const struct { const char* name; double corner, least, most; } cases[] = {{"regular", 3, 1, 100}, {"next to singular", 1 + 1e-12, 1e11, 1e14}, {"singular", 1, 1e15, 1e40}};
+    for (const auto& c : cases)
+        for (const double unit : {1., 1e-9}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", unit " << unit);
+            test::Problem p = test::from_entries(2, 3, {{0, 0, 1 + 1e-15}, {0, 1, -unit}, {1, 1, (1 + c.corner) * unit * unit}, {1, 2, -unit}, {2, 2, 1}});
+            const Matrix matrix = test::view(p);
+            const auto analysis = analyse(matrix, {.type = matrix.type}, nullptr);
+            Factor factor;
+            factorize({.analysis = *analysis, .matrix = matrix, .options = {}}, factor);
+            const double found = condition({matrix, *analysis, factor, {}});
+            EXPECT_GT(found, c.least);
+            EXPECT_LT(found, c.most);
+        }
 }
