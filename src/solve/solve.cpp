@@ -82,6 +82,7 @@ template <class T, int K, class Value> void solve_panels(const SolveRequest& r, 
 template <class T> void check_roots(const SolveRequest& r)
 {
     if (r.analysis.fixed > 0) throw Failure(ErrorClass::numerical, ErrorNumber::solve_step, "2x2 pivots have no square root");
+    if (r.factor.summary.perturbed > 0) throw Failure(ErrorClass::numerical, ErrorNumber::solve_step, "replaced pivots are those of another matrix");
     if (r.factor.type == MatrixType::complex_symmetric) return;
     for (int s = 0; s < r.schur; ++s) {
         const Block<const T> d = r.factor.pivots<T>(r.analysis, s);
