@@ -401,7 +401,7 @@ struct Search {
     Candidate from_others(const Factor& own, Candidate best)
     {
         bool lacks_memory = false;
-        for (const Pivots pivots : {Pivots::earlier, Pivots::pairs, Pivots::units, Pivots::rows, Pivots::reflections}) {
+        for (const Pivots pivots : {Pivots::earlier, Pivots::pairs, Pivots::rows, Pivots::reflections}) {
             const bool is_dear = pivots == Pivots::reflections || (pivots == Pivots::rows && is_symmetric(matrix.type));
             if (is_dear && !best.in_doubt.empty()) {
                 const System first{matrix, analysis, own, {.threads = threads}}, system = best.other ? with_factor(first, *best.other) : made_good(first);
