@@ -130,7 +130,7 @@ TEST(Engine, TellsTheConditionInAnyUnits)
             const auto analysis = analyse(matrix, {.type = matrix.type}, nullptr);
             Factor factor;
             factorize({.analysis = *analysis, .matrix = matrix, .options = {}}, factor);
-            const double found = condition({matrix, *analysis, factor, {}});
+            const double found = accuracy({matrix, *analysis, factor, {}}).condition;
             EXPECT_GT(found, c.least);
             EXPECT_LT(found, c.most);
         }

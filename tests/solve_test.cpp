@@ -464,7 +464,7 @@ TEST(Solve, LongVectorsDontMeetRightSidesByChance)
 /// Rounding errors are all that is left of a pivot.
 TEST(Solve, BesideSchurComplementSingularEquationsAreRefused)
 {
-    for (const int type : {1, 11}) {
+    for (const int type : {1, 2, 11}) {
         Problem p = dense(type, 3, {0.1, 0.3, 1, 0.3, 0.9, 1, 1, 1, 1});
         Solver solver(type);
         solver.iparm(38) = 1;
@@ -472,6 +472,24 @@ TEST(Solve, BesideSchurComplementSingularEquationsAreRefused)
         Vector b{1, 1, 1}, x;
         EXPECT_EQ(solver.call(13, p, b, x), -4) << type;
     }
+}
+
+/// Three of the pipes have hardly any flow and form a cycle. The least pivots come from that alone.
+TEST(Solve, PipesWithHardlyAnyFlowAreNoReasonToRefuse)
+{
+    constexpr double resistance[] = {3530, 4.24e-12, 2.03e-07, 1.92e-10, 1.68};
+    constexpr int from[] = {0, 1, 1, 2, 1}, to[] = {1, 2, 3, 3, 4};
+    std::vector<Entry> entries{{5, 5, -2.08e-9}};
+    for (int k = 0; k < 5; ++k) {
+        entries.push_back({k, k, resistance[k]});
+        for (const auto& [node, sign] : {std::pair(5 + from[k], 1), std::pair(5 + to[k], -1)})
+            for (const auto& [row, column] : {std::pair(k, node), std::pair(node, k)}) entries.push_back({row, column, double(sign)});
+    }
+    Problem p = from_entries(1, 10, entries);
+    const Vector exact(10, 1);
+    Vector b = p.times(exact), x;
+    ASSERT_EQ(Solver(1).call(13, p, b, x), 0);
+    for (int i = 0; i < 10; ++i) EXPECT_NEAR(x[i], 1, 1e-5);
 }
 
 TEST(Solve, SinglePrecisionLeavesRightSidesOfSchurEquations)

@@ -6,11 +6,14 @@
 
 namespace vx {
 
-/// How many times the rounding errors of equations whose terms add up to so much, |A|·|x| + |b|, can change the unknown that changes most, as a share of the terms in its own
-/// equations: the same in any units. Two solves tell, and random errors which unknown that is. Above 1/rounding the errors are all that there is of x.
+/// The most that rounding errors of the equations can change an unknown, as a share of the terms in those that it is in: so many times the rounding unit, whatever units it has. terms:
+/// |A|·|x| + |b|. Two solves tell, since random errors change the same unknown most. Where it is a half of 1/rounding, errors are all that there is of x.
 double condition(const System& system, const std::vector<double>& terms);
 
-/// The same for the solution that is longest because of the matrix alone.
-double condition(const System& system);
+struct Accuracy {
+    double condition;           // of the matrix: that of a random solution, which is as long as any
+    double backward;            // what a solve leaves of an equation, as a share of its terms
+};
+Accuracy accuracy(const System& system);
 
 } // namespace vx

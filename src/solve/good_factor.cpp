@@ -56,11 +56,8 @@ bool make_factor(Job job, const FactorUse& use, Factor& factor)
     const Analysis& analysis = job.analysis;
     const bool may_analyse = use.may_analyse && analysis.plan.caller_order == 0;
     if (is_structural(job.matrix.type)) {
-        const bool may_change = may_analyse && analysis.plan.schur == 0;
-        constexpr double even = 1e-10;                  // pivots change places inside blocks by their sizes, whatever units these are in
-        if (!attempt(job, factor) && !is_singular(job.matrix, analysis, factor, job.threads) &&
-            (!may_change || factor.summary.least_pivot > even * factor.largest || is_stable(job.matrix, analysis, factor))) return true;
-        if (may_change) return false;
+        if (!attempt(job, factor) && !is_singular(job.matrix, analysis, factor, job.threads)) return true;
+        if (may_analyse && analysis.plan.schur == 0) return false;
         job.matrix.type = as_general(job.matrix.type);  // where pivots change places inside blocks, and may be replaced
     }
     factorize_in_range(job, factor);
