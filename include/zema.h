@@ -1083,8 +1083,8 @@ extern const precon_table_entry preconditioners[zema_preconditioners];
  *   PCG               symmetric positive definite, with such a preconditioner
  *   SQMR              symmetric, also complex; the preconditioner may be indefinite
  *   MINRES, SYMMLQ    symmetric, with a positive definite preconditioner
- *   BICGSTAB, GMRES, GMRESDR, QMR    any; QMR needs M->solve_trans, which for unsymmetric matrices DIAG, MPS_DIAG, SOR,
- *                     SPAIONE and SMAGGR have
+ *   BICGSTAB, GMRES, GMRESDR, QMR    any; QMR needs M->solve_trans, which for unsymmetric matrices MPS_DIAG, SPAIONE and SMAGGR
+ *                     have. Without one it takes no step, and the log tells why
  *   GS                symmetric positive definite; uses no preconditioner, and prints each step on standard output whatever the debug level
  * GS, GMRESDR, MINRES and SYMMLQ take real matrices only.
  * Only PCG and SQMR bear a preconditioner that changes from step to step, as one does that iterates itself.

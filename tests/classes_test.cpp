@@ -65,6 +65,21 @@ TEST_F(Classes, TheDirectSolverIsOneOfThem)
     }
 }
 
+TEST_F(Classes, WithoutATransposeGiveQmrNothingToBeginWith)
+{
+    const Matrix A = matrix(0, 2, {0, 2, 4}, {0, 1, 0, 1}, {2, 1, 5, -3});
+    const Vector b = vector({3, 2});
+    for (const char* name : {"DIAG", "SOR"}) {
+        SCOPED_TRACE(name);
+        const Preconditioner M(precon_new_by_name(name));
+        ASSERT_EQ(precon_setup(M.get(), A.get()), 1);
+        const Vector x = vector({7, 8});
+        const Lines told = lines([&] { EXPECT_EQ(solve_qmr(A.get(), x.get(), b.get(), M.get(), 100, nullptr, 1e-8), 0); });
+        EXPECT_EQ(std::count(told.begin(), told.end(), "ERROR: Preconditioner doesn't support transposed solution."), 1);
+        EXPECT_EQ(values(x), (Values{7, 8}));
+    }
+}
+
 /// As zema.h lists them: programs write there after they have created an object by name.
 TEST_F(Classes, KeepTheirParametersWhereCallersWriteThem)
 {

@@ -958,7 +958,7 @@ int ask_for_too_much()
     vec from = {unsigned(p.n), b.data(), unsigned(p.n), 0}, to = {unsigned(p.n), x.data(), unsigned(p.n), 0};
     precon *const diagonal = precon_new_by_name("DIAG"), *const exact = precon_new_by_name("LU");
     if (precon_setup(diagonal, A) == 0 || precon_setup(exact, A) == 0 || !precon_solve(&to, exact, &from)) return 2;
-    if (solve_qmr(A, &to, &from, exact, 100, nullptr, 1e-8) != 0 || solve_qmrpack(A, &to, &from, nullptr, 100, nullptr, 1e-8) != 0) return 3;
+    if (solve_qmr(A, &to, &from, diagonal, 100, nullptr, 1e-8) != 0 || solve_qmrpack(A, &to, &from, nullptr, 100, nullptr, 1e-8) != 0) return 3;
     precon* const unknown_fill = precon_ildlt_bk_create_param(0, 0, 9, 2, 10, 0, 1e-8);
     precon* const for_eigenvectors = precon_mildlt_create_param(1, 4, 10, 5, 1, 2, nullptr, 3, 2, 1, 0, nullptr, nullptr, 3, 0, 0, 0, 0, 0);
     if (precon_setup(unknown_fill, A) != 0 || precon_setup(for_eigenvectors, A) != 0) return 4;

@@ -600,7 +600,7 @@ TEST(Methods, ServeTheIterativeModeWithAllCriteria)
             std::vector<double> b(100, 1e4), x(100);
             InitZemaPars(0, &rules);
             rules.solver_type = method;
-            rules.precon_type = 1;                              // DIAG
+            rules.precon_type = method == 4 ? 0 : 1;            // DIAG, which QMR can't use
             rules.stop_criterion = criterion;
             rules.tol = criterion == 1 ? 1 : 1e-5;              // |b| = 1e5
             rules.print_level = 0;

@@ -103,17 +103,11 @@ void Relaxation::created(precon& M)
 
 Relaxation::Relaxation(precon& M, const smat& A) : M_(M), A_(entries<double>(A)) { LOG_DEBUG("sor preconditioner setup."); }
 
-void Relaxation::apply_transposed(const vec& x, vec& y)
-{
-    if (!A_.triangle && turned_.rows() == 0) turned_ = transposed(A_);
-    sweep(A_.triangle ? A_ : Entries<double>(turned_), x, y);
-}
-
-void Relaxation::sweep(const Entries<double>& A, const vec& x, vec& y) const
+void Relaxation::apply(const vec& x, vec& y)
 {
     repeat(M_.iparam[0], values<double>(y), [&] {
-        sweep_forward(A, values<double>(y), values<double>(x), 0, A.rows.n, M_.rparam[0]);
-        sweep_back(A, values<double>(y), values<double>(x), M_.rparam[0]);
+        sweep_forward(A_, values<double>(y), values<double>(x), 0, A_.rows.n, M_.rparam[0]);
+        sweep_back(A_, values<double>(y), values<double>(x), M_.rparam[0]);
     });
 }
 

@@ -53,16 +53,11 @@ class Relaxation {
 public:
     Relaxation(precon& M, const smat& A);
     static void created(precon& M);
-    void apply(const vec& x, vec& y) { sweep(A_, x, y); }
-    /// From y = 0 these are the same sweeps with the transposed matrix.
-    void apply_transposed(const vec& x, vec& y);
+    void apply(const vec& x, vec& y);
 
 private:
-    void sweep(const Entries<double>& A, const vec& x, vec& y) const;
-
     const precon& M_;
     Entries<double> A_;
-    Sparse<double> turned_;         // A transposed, from its first use on
 };
 
 /// A class without an algorithm: it can be created, but not set up. Each use says so.
