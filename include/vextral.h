@@ -36,8 +36,8 @@ void vextralinit(void *pt, const int *mtype, const int *solver, int *iparm, doub
  *           for types 2, 4 and -4 it does nothing, with error 0, unless the matrix is diagonal: say that a positive definite one is of type -2.
  *           It needs a whole factor, so none beside a Schur complement, and with iparm(36) = 0 takes it: call 22 before the next 33
  *   a, ia, ja   compressed rows with columns ascending; the symmetric and Hermitian types give the upper triangle only. Diagonal
- *               entries may be missing, but each equation needs an entry somewhere. Imaginary parts on the diagonal of
- *               Hermitian matrices count as 0
+ *               entries may be missing. Types -2, -4, 6, 11 and 13 even take an equation without entries where b is 0, but not beside a
+ *               diagonal matrix. Imaginary parts on the diagonal of Hermitian matrices count as 0
  *   b, x        nrhs right-hand sides and solutions, one after the other: b(n, nrhs) in Fortran. iparm(6) = 1: solutions replace b
  *   maxfct      how many factors the handle can keep at a time, for matrices of one pattern; the analysis makes room. Mostly 1
  *   mnum        the one that this call is about, 1 .. maxfct
@@ -87,8 +87,8 @@ enum {
 };
 
 /* Checks a matrix without changing it, and describes the first fault on standard error. The solver also takes columns in any order (200) and
- * rows without a diagonal entry (201), but no column twice in a row and no equation without entries. That a matrix is singular goes unnoticed
- * here. vextral_chkmatrix_z is for complex matrices.
+ * rows without a diagonal entry (201), but no column twice in a row. That a matrix is singular goes unnoticed here. vextral_chkmatrix_z is
+ * for complex matrices.
  * error: 0; 10 wrong kind of matrix, missing array or n; 100 row starts; 101 column out of range; 200 columns not ascending;
  * 201 no diagonal entry; 202 entry below the diagonal; 300 NaN; 301 infinite value */
 void vextral_chkmatrix(const int *mtype, const int *n, const double *a, const int *ia, const int *ja, int *error);
