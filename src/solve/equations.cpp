@@ -6,8 +6,10 @@
 #include <utility>
 
 #include "base/vectorized.h"
+#include "solve/condition.h"
 #include "solve/sizes.h"
 #include "sparse/huge_solutions.h"
+#include "sparse/values.h"
 
 namespace vx {
 
@@ -44,8 +46,10 @@ VECTORIZED void measure(std::int64_t n, const Units& units, double noise, const 
     const double* const unit = units.equation.data();
     const double* const row_sum = units.row_sum.data();
     result.fitted.right_side = largest<parts>(n * parts, b, unit);
-    const double of_x = noise * largest<parts>(n * parts, x, units.unknown.data()), of_b = noise * much * result.fitted.right_side;
-    for (std::int64_t i = 0; i < n; ++i) sizes[i] += std::min(of_x * row_sum[i], of_b / unit[i]);
+    double bb = 0, xx = 0;
+    for (int i = 0; i < n * parts; ++i) if (row_sum[i / parts] > 0) bb = std::max(bb, std::abs(b[i]) / row_sum[i / parts]), xx = std::max(xx, std::abs(x[i]) * units.col[i / parts]);
+    const double of_x = noise * xx, of_b = noise * much * bb;
+    for (std::int64_t i = 0; i < n; ++i) sizes[i] += std::min(of_x * row_sum[i], of_b * row_sum[i]);
     result.fitted.residual = largest<parts>(n * parts, residual, unit);
     result.fitted.terms = largest<1>(n, sizes, unit);
     result.backward = largest(n * parts, [=](std::int64_t i) INLINED { return std::abs(residual[i]) / std::max(sizes[i / parts], least); });
@@ -92,6 +96,16 @@ Fit Equations::image(const double* v)
     return look(none.data(), v, product.data(), sizes.data()).fitted;
 }
 
+bool Equations::are_regular()
+{
+    if (fingerprint(system_.matrix) != system_.factor.matrix) return true;          // nobody can tell
+    OtherFactors& others = *system_.factor.others;
+    const std::lock_guard lock(others.mutex);
+    double& growth = others.growth[system_.options.transposed];
+    if (growth == 0) growth = vx::growth(system_, product_);
+    return growth <= moderate_growth;
+}
+
 const Units& Equations::units()
 {
     if (units_) return *units_;
@@ -102,7 +116,19 @@ const Units& Equations::units()
         std::vector<double> one = sizes.column;
         for (std::vector<double>* const factors : {&sizes.row, &one})
             for (double& factor : *factors) factor = 1 / factor;
-        return std::make_shared<const Units>(Units{std::move(sizes.row), std::move(sizes.column), product_.sums_of_moduli(one)});
+            const int n = system_.analysis.n;
+            const Rows& rows = system_.matrix.rows;
+            std::vector<double> row(n), column(n);
+            for (const bool by_row : {true, false})
+                for (int i = 0; i < n; ++i)
+                    for (int k = rows.first(i); k < rows.end(i); ++k) {
+                        const double m = magnitude(system_.matrix, k);
+                        const auto put = [&](int e, int u) { if (by_row) row[e] = std::max(row[e], m); else if (row[e] > 0) column[u] = std::max(column[u], m / row[e]); };
+                        const int j = rows.column(k);
+                        if (is_symmetric(system_.matrix.type) || !system_.options.transposed) put(i, j);
+                        if (is_symmetric(system_.matrix.type) || system_.options.transposed) put(j, i);
+                    }
+        return std::make_shared<const Units>(Units{std::move(sizes.row), std::move(sizes.column), row, column});
     };
     if (!sees_noise_ || fingerprint(system_.matrix) != system_.factor.matrix) return *(units_ = find());          // a factor of older values, or of more equations
     OtherFactors& others = *system_.factor.others;

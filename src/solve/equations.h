@@ -35,6 +35,9 @@ public:
     double norm(const double* x);
     Fit image(const double* v);
 
+    /// Whether the matrix of the factor has no weak directions: then any x that meets the equations is right. Found once for each factor.
+    bool are_regular();
+
     /// These units. Finding them takes as long as some solves, so they are kept with the factor.
     const Units& units();
 

@@ -42,13 +42,11 @@ public:
     std::vector<int> beyond(Verdict worst, double most = std::numeric_limits<double>::infinity())
     {
         const auto is = [&](const Quality& x) { return judge(x, proof_) <= worst; };
-        const std::int64_t length = equations_.length();
         std::vector<int> result;
         for (int k = 0; k < std::ssize(fits_); ++k) {
             const Fit& fit = fits_[k];
             const bool holds = is({fit.backward, fit, fit});
-            if (!holds || (!proof_.is_regular && (fit.backward > most || !is(equations_.look_again(fit, b_ + k * length, &x_[k * length])))))
-                result.push_back(k);
+            if (!holds || (!proof_.is_regular && (fit.backward > most || !equations_.are_regular()))) result.push_back(k);
         }
         return result;
     }
