@@ -29,7 +29,7 @@ bool are_solutions(Equations& equations, double tolerance, int columns, const do
     std::vector<double> residual(equations.length()), sizes(residual.size());
     equations.product().compare(columns, x, b, fits.data());
     for (const Fit& fit : fits) {
-        const Quality quality = fit.backward > tolerance ? equations.look(b, x, residual.data(), sizes.data()) : equations.look_again(fit, b, x);
+        const Quality quality = fit.backward > tolerance ? equations.look(b, x, residual.data(), sizes.data()) : Quality{fit.backward, fit, fit};
         if (judge(quality, {.equations = tolerance, .rounding = tolerance}) != Verdict::accepted) return false;
         b += equations.length();
         x += equations.length();

@@ -1,8 +1,9 @@
 #pragma once
 
-#include <memory>
+#include <optional>
 #include <vector>
 
+#include "solve/sizes.h"
 #include "solve/system.h"
 #include "solve/verdict.h"
 #include "sparse/product.h"
@@ -21,37 +22,33 @@ inline void add_exactly(double change, double& x, double& rest)
 /// The equations of a system: what an x leaves of them.
 class Equations {
 public:
-    /// sees_noise: units may come from a diagonal next to nothing.
-    explicit Equations(const System& system, bool sees_noise = true);
+    explicit Equations(const System& system);
 
     /// residual := b - A·x. sizes := |b| + |A|·|x|, by equation, with what rounding leaves of those whose exact terms are all 0.
     Quality look(const double* b, const double* x, double* residual, double* sizes);
-    /// The same for an x that was looked at, in the caller's units alone where others can't change the verdict.
-    Quality look_again(const Fit& given, const double* b, const double* x);
     /// residual := b - A·(x + rest), exactly, where the rest is what rounding took from x.
     void find_residual(const double* b, const double* x, const double* rest, double* residual);
 
-    /// The largest |x|, and how large A·v is beside |A|·|v|, in units that make equations and unknowns comparable.
+    /// A·v beside |A|·|v|, the largest of each, equations divided by these sizes.
+    Fit image(const double* v, const std::vector<double>& sizes);
+    /// The largest |x|, each unknown by its largest share in an equation.
     double norm(const double* x);
-    Fit image(const double* v);
 
-    /// Whether the matrix of the factor has no weak directions: then any x that meets the equations is right. Found once for each factor.
+    /// Whether the matrix has no weak directions: then any x that meets the equations is right. Found once for each factor.
     bool are_regular();
-
-    /// These units. Finding them takes as long as some solves, so they are kept with the factor.
-    const Units& units();
 
     Product& product() { return product_; }
     std::int64_t length() const { return system_.length(); }
     int parts() const { return parts_; }
 
 private:
+    const Sizes& sizes();
+    Fit without_held(const double* b, const double* x, const double* residual, const double* sizes, const Fit& all);
+
     const System system_;
-    const bool sees_noise_;
     const int parts_;                           // numbers in a value
     Product product_;
-    std::shared_ptr<const Units> units_;        // null: nobody needed them
-    std::vector<double> row_sum_;               // of moduli, in the caller's units; empty likewise
+    std::optional<Sizes> sizes_;                // the largest entry of each equation, and the largest share of each unknown; null: nobody needed them
 };
 
 } // namespace vx

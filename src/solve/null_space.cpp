@@ -10,7 +10,6 @@ namespace vx {
 
 std::shared_ptr<const NullSpace> NullSpace::of(const System& system, Equations& equations)
 {
-    equations.units();                                       // which takes the same lock
     OtherFactors& others = *system.factor.others;
     const std::lock_guard lock(others.mutex);
     std::shared_ptr<const NullSpace>& known = others.null_space[system.options.transposed];
@@ -25,7 +24,8 @@ NullSpace::NullSpace(const System& system, Equations& equations) : unit_(system.
     constexpr double nothing = 1e-12;
     constexpr std::int64_t some = 8;
     const std::int64_t room = std::max(some, system.analysis.fill_in() / system.length());        // takes no more memory than the factor
-    for (std::size_t i = 0; i < unit_.size(); ++i) unit_[i] = equations.units().unknown[i / equations.parts()];
+    const Sizes sizes = fitted_to(system.matrix, system.options.transposed);
+    for (std::size_t i = 0; i < unit_.size(); ++i) unit_[i] = sizes.column[i / equations.parts()];
     while (std::ssize(vectors_) < room) {
         std::vector<double> v(unit_.size()), others(v.size());
         for (std::size_t i = 0; i < v.size(); ++i) v[i] = random_number(vectors_.size() * v.size() + i, -1, 1) / unit_[i];
@@ -38,7 +38,7 @@ NullSpace::NullSpace(const System& system, Equations& equations) : unit_(system.
             const double size = norm(v);
             for (std::size_t i = 0; i < v.size(); ++i) v[i] /= size * unit_[i];
         }
-        const Fit image = equations.image(v.data());
+        const Fit image = equations.image(v.data(), sizes.row);
         if (!(image.residual <= nothing * image.terms)) return;
         for (std::size_t i = 0; i < v.size(); ++i) v[i] *= unit_[i];
         vectors_.push_back(std::move(v));

@@ -82,7 +82,8 @@ void ReplacedPivots::find_weak(const System& system, Block<double> d)
     constexpr double much = 2, next_to_nothing = 1e-8, infinite = 1e12;
     const bool is_alike = is_symmetric(system.factor.type);             // equations and unknowns
     if (std::ranges::all_of(inverse_, [](double entry) { return std::abs(entry) <= much; })) return;         // as in most matrices
-    Equations equations(system, false);
+    Equations equations(system);
+    sizes_ = fitted_to(system.matrix, system.options.transposed);
     while (weak_.size() < places_.size()) {
         const auto [at, place] = find_largest(is_alike);
         const double size = std::abs(inverse_[at]);
@@ -90,10 +91,10 @@ void ReplacedPivots::find_weak(const System& system, Block<double> d)
         Weak weak{std::vector<double>(length_), place, places_[place].unknown, 0, Weak::null};
         add(d.cols, z_.data(), &inverse_[at - at % d.cols], weak.vector.data());        // a null vector, if it is so much longer than others
         for (double& part : weak.vector) part /= inverse_[at];
-        const Fit image = equations.image(weak.vector.data());
+        const Fit image = equations.image(weak.vector.data(), sizes_.row);
         if ((is_alike || size < infinite) && !(image.residual <= next_to_nothing * image.terms)) break;
         double* const own = d.column(place * parts_);
-        if (!is_alike) free_largest(equations.units().unknown, value(own + place * parts_), weak);
+        if (!is_alike) free_largest(value(own + place * parts_), weak);
         std::fill_n(own, d.rows * parts_, 0.);          // as for an infinite pivot: the unknown is 0
         invert(d);
         look_at(system, equations, weak);
@@ -118,11 +119,11 @@ std::pair<int, int> ReplacedPivots::find_largest(bool is_alike) const
 }
 
 /// Makes the largest unknown of the direction 0, not that of the pivot. turn: of its place
-void ReplacedPivots::free_largest(const std::vector<double>& unit, Complex turn, Weak& weak)
+void ReplacedPivots::free_largest(Complex turn, Weak& weak)
 {
     Place& place = places_[weak.place];
     std::int64_t largest = 0;
-    const auto size = [&](std::int64_t i) { return std::abs(weak.vector[i]) * unit[i / parts_]; };
+    const auto size = [&](std::int64_t i) { return std::abs(weak.vector[i]) * sizes_.column[i / parts_]; };
     for (std::int64_t i = 0; i < length_; ++i)
         if (size(i) > size(largest)) largest = i;
     const std::int64_t unknown = largest - largest % parts_;
@@ -164,15 +165,17 @@ void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& w
         make_good(false, 1, left.data());
         for (std::int64_t i = 0; i < length_; ++i) add_exactly(left[i], v[i], rest[i]);
     }
-    const std::vector<double>& unit = equations.units().unknown;
-    const double least = noise * equations.norm(v.data());          // rounding errors would decide what b contradicts
+    const auto size_of = [&](std::int64_t i) { return std::abs(v[i]) * sizes_.column[i / parts_]; };
+    double longest = 0;
+    for (std::int64_t i = 0; i < length_; ++i) longest = std::max(longest, size_of(i));
     for (std::int64_t i = 0; i < length_; ++i)
-        if (std::abs(v[i]) * unit[i / parts_] < least) v[i] = rest[i] = 0;
-    const Fit all = equations.look(none.data(), v.data(), left.data(), sizes.data()).fitted;
+        if (size_of(i) < noise * longest) v[i] = rest[i] = 0;       // rounding errors would decide what b contradicts
+    const Fit all = equations.image(v.data(), sizes_.row);
+    equations.look(none.data(), v.data(), left.data(), sizes.data());
     equations.find_residual(none.data(), v.data(), rest.data(), left.data());
     const Place& place = places_[weak.place];
     const Complex image = -value(&left[place.equation]);
-    const double size = std::abs(image), share = size * equations.units().equation[place.equation / parts_] / all.terms;
+    const double size = std::abs(image), share = size / sizes_.row[place.equation / parts_] / all.terms;
     weak.kind = share > all_rounding ? Weak::weak : share > nothing && size > rounding * sizes[place.equation / parts_] ? Weak::hidden : Weak::null;
     Complex scale = -place.equation_root / image;
     if (weak.kind == Weak::null) {
@@ -187,19 +190,19 @@ void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& w
     }
 }
 
-bool ReplacedPivots::contradicts(const double* b, const std::vector<double>& sizes, const std::vector<double>& unit, bool is_hermitian) const
+bool ReplacedPivots::contradicts(const double* b, const std::vector<double>& sizes, bool is_hermitian) const
 {
     constexpr double much = 1e-6, rounding = 1e-12, ten_digits = 1e-10, eleven_digits = 1e-11;
     return std::ranges::any_of(weak_, [&](const Weak& weak) {
         if (weak.kind != Weak::null) return false;
         double noise = 0, right_side = 0, size = 0, longest = 0;
-        for (std::int64_t i = 0; i < length_; ++i) longest = std::max(longest, std::abs(weak.vector[i]) / unit[i / parts_]);
+        for (std::int64_t i = 0; i < length_; ++i) longest = std::max(longest, std::abs(weak.vector[i]) * sizes_.column[i / parts_]);
         Complex part = 0;
         int count = 0;
         for (std::int64_t i = 0; i < length_; i += parts_) {
             const Complex own = value(&weak.vector[i]), right = value(&b[i]);
             part += (is_hermitian ? std::conj(own) : own) * right;
-            const bool is_small = std::abs(own) < eleven_digits * longest * unit[i / parts_];         // so that little of it is certain
+            const bool is_small = std::abs(own) < eleven_digits * longest / sizes_.column[i / parts_];         // so that little of it is certain
             noise += std::abs(own) * ((is_small ? 2 : much) * std::abs(right) + rounding * sizes[i / parts_]);
             right_side = std::max(right_side, std::abs(right));
             size += std::abs(own);

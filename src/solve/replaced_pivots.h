@@ -45,8 +45,8 @@ public:
     int more_negative() const;
 
     /// Whether b contradicts the equations of the transposed system: a null vector is a combination of these that has no unknowns left, but a part of b.
-    /// sizes, unit: how much the terms of each equation add up to, and what makes equations comparable.
-    bool contradicts(const double* b, const std::vector<double>& sizes, const std::vector<double>& unit, bool is_hermitian) const;
+    /// sizes: how much the terms of each equation add up to.
+    bool contradicts(const double* b, const std::vector<double>& sizes, bool is_hermitian) const;
 
 private:
     /// Where a pivot was replaced, as numbers of b and x. root: of |d|, in units of the equation and of the unknown.
@@ -67,7 +67,7 @@ private:
     Complex value(const double* x) const { return {x[0], parts_ == 2 ? x[1] : 0}; }
     void find_weak(const System& system, Block<double> d);
     std::pair<int, int> find_largest(bool is_alike) const;
-    void free_largest(const std::vector<double>& unit, Complex turn, Weak& weak);
+    void free_largest(Complex turn, Weak& weak);
     void invert(Block<const double> d);
     void look_at(const System& system, Equations& equations, Weak& weak);
     void add(int count, const double* z, const double* t, double* x) const;
@@ -78,6 +78,7 @@ private:
     std::vector<double> z_;                     // a column for each part of a place
     std::vector<double> inverse_;               // C⁻¹
     std::vector<Weak> weak_;
+    Sizes sizes_;                               // make equations and unknowns comparable, where there are weak directions
 };
 
 /// The same system, with what makes up for replaced pivots if that is known.

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <utility>
 
-#include "base/random.h"
 #include "sparse/product.h"
 #include "sparse/values.h"
 
@@ -20,39 +19,16 @@ std::vector<double> inverse(std::vector<double> factors)
 
 } // namespace
 
-Sizes fitted_to(const Matrix& matrix, bool sees_noise)
+Sizes fitted_to(const Matrix& matrix, bool transposed)
 {
-    Scaling fitted = equalized(matrix, matrix.rows.n, sees_noise);
+    Scaling fitted = equalized(matrix, matrix.rows.n);
+    if (transposed) std::swap(fitted.row, fitted.column);
     return {inverse(std::move(fitted.row)), inverse(std::move(fitted.column))};
 }
 
 Sizes sizes_of(const Scaling* scaling, int n)
 {
     return scaling ? Sizes{inverse(scaling->row), inverse(scaling->column)} : Sizes{std::vector<double>(n, 1), std::vector<double>(n, 1)};
-}
-
-Told told_by_solves(const Matrix& matrix, const Sizes& before, const std::function<void(double* x)>& solve)
-{
-    constexpr int probes = 2;
-    const int n = matrix.rows.n, parts = vx::parts(matrix.type);
-    std::vector<double> x(std::size_t(n) * parts), unknown(n);
-    for (int probe = 0; probe < probes; ++probe) {
-        for (std::size_t i = 0; i < x.size(); ++i) x[i] = random_number(probe * x.size() + i, 1, 1) * before.row[i / parts];
-        solve(x.data());
-        for (std::size_t i = 0; i < x.size(); ++i) unknown[i / parts] = std::max(unknown[i / parts], std::abs(x[i]));
-    }
-    Told told{before, 0};
-    auto& [row, column] = told.sizes;
-    for (int i = 0; i < n; ++i) {
-        told.condition = std::max(told.condition, unknown[i] * column[i]);
-        if (unknown[i] > 0 && std::isfinite(unknown[i])) column[i] = 1 / unknown[i];
-    }
-    const std::vector<double> sums = Product(matrix, false, 1).sums_of_moduli(inverse(column));
-    for (int i = 0; i < n; ++i) {
-        if (sums[i] > 0) row[i] = sums[i];
-        if (is_symmetric(matrix.type)) row[i] = column[i] = std::sqrt(row[i] * column[i]);
-    }
-    return told;
 }
 
 double largest_scaled(const Matrix& matrix, const Scaling* scaling)

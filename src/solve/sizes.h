@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <vector>
 
@@ -14,13 +13,8 @@ struct Sizes { std::vector<double> row, column; };
 /// The sizes that a scaling of n equations was made for; null: none, so all are 1.
 Sizes sizes_of(const Scaling* scaling, int n);
 
-/// Those that leave a largest entry of about 1 in each row and column.
-Sizes fitted_to(const Matrix& matrix, bool sees_noise = false);
-
-/// Better ones, whatever those before are, if solve() makes x := A⁻¹·x well enough. Sizes of unknowns come from what it makes of random signs, and those of equations from them: so the
-/// condition is near the least one that any units lead to, which |A⁻¹|·|A| tells (F. L. Bauer, 1963).
-struct Told { Sizes sizes; double condition; };                 // the latter about that in units before
-Told told_by_solves(const Matrix& matrix, const Sizes& before, const std::function<void(double* x)>& solve);
+/// Those that leave a largest entry of about 1 in each row and column of op(A).
+Sizes fitted_to(const Matrix& matrix, bool transposed = false);
 
 /// The largest modulus of an entry after scaling; null: as it is. What is not finite comes first.
 double largest_scaled(const Matrix& matrix, const Scaling* scaling);

@@ -157,7 +157,7 @@ bool Solution::is_refuted()
     System transposed = with_;
     transposed.options.transposed = !with_.options.transposed && !is_symmetric(with_.matrix.type);
     const auto left = ReplacedPivots::of(transposed);
-    return left && left->contradicts(b_, sizes_, equations_.units().equation, is_hermitian(with_.matrix.type));
+    return left && left->contradicts(b_, sizes_, is_hermitian(with_.matrix.type));
 }
 
 int Solution::improve(bool iterates)
@@ -183,7 +183,7 @@ int Solution::improve(bool iterates)
 Found Solution::found(const Quality& best)
 {
     const bool has_few_replaced = with_.factor.summary.perturbed <= ReplacedPivots::most;
-    const bool leaves_some = quality_.given.residual > 1e-8 * quality_.given.right_side;
+    const bool leaves_some = quality_.all.residual > 1e-8 * quality_.all.right_side;
     return {.verdict = verdict(), .quality = quality_, .is_own = proof_.is_own, .is_singular = is_singular_, .needs_all = has_few_replaced && !proof_.is_in_series,
             .is_too_long = proof_.is_in_series && leaves_some && judge(best, {.is_doubtful = true}) <= Verdict::singular};
 }

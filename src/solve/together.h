@@ -41,11 +41,11 @@ public:
     /// The columns that have a worse verdict, or leave more than `most` of an equation where the matrix may be nearly singular.
     std::vector<int> beyond(Verdict worst, double most = std::numeric_limits<double>::infinity())
     {
-        const auto is = [&](const Quality& x) { return judge(x, proof_) <= worst; };
+        const auto is = [&](const Fit& fit) { return judge({fit.backward, fit, fit}, proof_) <= worst; };
         std::vector<int> result;
         for (int k = 0; k < std::ssize(fits_); ++k) {
             const Fit& fit = fits_[k];
-            const bool holds = is({fit.backward, fit, fit});
+            const bool holds = is(fit);
             if (!holds || (!proof_.is_regular && (fit.backward > most || !equations_.are_regular()))) result.push_back(k);
         }
         return result;

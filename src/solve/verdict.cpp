@@ -12,16 +12,14 @@ namespace {
 
 constexpr double rounding = 0x1p-53, thirteen_digits = 1e-13, little = 5e-8, five_digits = 1e-5;
 
-/// What x leaves of b, in relation to it. noise: of the terms, which counts as well.
-double share_of_b(const Quality& x, double noise)
-{
-    const auto share = [=](const Fit& fit) { return fit.right_side == 0 ? 0 : (fit.residual + noise * fit.terms) / fit.right_side; };
-    return std::isfinite(x.backward) ? std::max(share(x.given), share(x.fitted)) : std::numeric_limits<double>::infinity();
-}
-
 } // namespace
 
-double left_of_b(const Quality& x) { return share_of_b(x, rounding) / five_digits; }
+double left_of_b(const Quality& x)
+{
+    if (!std::isfinite(x.backward)) return std::numeric_limits<double>::infinity();
+    const auto share = [](const Fit& fit) { return fit.right_side == 0 ? 0 : (fit.residual + rounding * fit.terms) / fit.right_side; };
+    return std::max(share(x.all), share(x.others)) / five_digits;
+}
 
 Proof proof_for(const System& with)
 {
@@ -61,11 +59,9 @@ Verdict judge(const Quality& x, const Proof& proof)
         const bool is_solution = proof.settles && (proof.is_in_series || x.backward <= thirteen_digits);
         return is_solution || distance(x, proof) <= 1 ? Verdict::accepted : is_moderate ? Verdict::digits_missing : Verdict::wrong;
     }
-    const bool meets_b = (proof.is_doubtful || proof.settles) && is_moderate && x.given.residual <= little * x.given.right_side;
+    const bool meets_b = (proof.is_doubtful || proof.settles) && is_moderate && x.all.residual <= little * x.all.right_side;
     return meets_b ? Verdict::singular : Verdict::wrong;
 }
-
-bool is_short(double backward, double share) { return backward + rounding <= five_digits * share; }
 
 bool Found::is_better_than(const Found& best) const
 {

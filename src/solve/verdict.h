@@ -9,18 +9,18 @@ namespace vx {
 
 struct System;
 
-// When is x accepted as a solution of A·x = b? Let r = b - A·x be its residual, and s = |b| + |A|·|x| how much each equation adds up.
+// When is x accepted as a solution of A·x = b?
 //
-// 1. Every equation is met to ten digits, |r| ≤ 1e-10·s.
-// 2. The largest s is at most 1e11 times as large as b, and |r| ≤ 1e-13·s. Else, and where the factor may hide how close to a singular one the matrix is, refinement with
-//    exact residuals has to settle: each step leaves the same share of the error, and a matrix that is singular but for rounding errors leaves all of it.
+// 1. Every equation is met to ten digits: |b - A·x| ≤ 1e-10·s, with s = |b| + |A|·|x|, how much it adds up.
+// 2. Rounding errors of A and b change no unknown by more than half of the terms in its equations (`condition.h`).
+// 3. If the matrix is singular, b fits: x leaves next to nothing of it.
 //
 // What isn't accepted goes to other factors. If none leads to better, x will do where the matrix is singular, or where its condition leaves a digit.
 
 /// How well x fits.
 struct Quality {
     double backward = std::numeric_limits<double>::infinity();      // the largest |r| / s of an equation; infinite where x isn't finite
-    Fit given, fitted;              // the largest |r|, |b| and s, in the caller's units and in units that make equations comparable
+    Fit all, others;                // the largest |r|, |b| and s: of all equations, and of those that don't just hold the value of an unknown, which counts as a part of b there
 };
 
 /// What is asked of x, and what the factor that it comes from has shown.
@@ -58,9 +58,6 @@ double left_of_b(const Quality& x);
 double distance(const Quality& x, const Proof& proof);
 
 Verdict judge(const Quality& x, const Proof& proof);
-
-/// Whether b is large enough beside the terms of an equation, whose |b| / s is given. If all of them say so, x is short in any units.
-bool is_short(double backward, double share);
 
 /// An x that a factor has led to, and what is known of it then. The search for a better one compares them.
 struct Found {

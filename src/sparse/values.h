@@ -28,6 +28,22 @@ template <class Work> decltype(auto) with_magnitudes(const Matrix& matrix, Work&
     return work([a = matrix.values](std::int64_t entry) { return std::abs(a[entry]); });
 }
 
+/// visit(equation, unknown, modulus) for the entries of op(A), those of triangles in both of their places.
+template <class Visit> void for_each_entry(const Matrix& matrix, bool transposed, Visit&& visit)
+{
+    const Rows& rows = matrix.rows;
+    const bool both = is_symmetric(matrix.type);
+    with_magnitudes(matrix, [&](const auto& magnitude) {
+        for (int i = 0; i < rows.n; ++i)
+            for (int k = rows.first(i), end = rows.end(i); k < end; ++k) {
+                const int j = rows.column(k);
+                const double size = magnitude(k);
+                if (both || !transposed) visit(i, j, size);
+                if (both ? i != j : transposed) visit(j, i, size);
+            }
+    });
+}
+
 /// The largest modulus beside the diagonal.
 double largest_off_diagonal(const Matrix& matrix);
 

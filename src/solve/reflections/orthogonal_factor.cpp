@@ -33,12 +33,7 @@ std::shared_ptr<const OrthogonalFactor> OrthogonalFactor::of(const Matrix& gener
     const auto structure = is_known ? std::move(earlier) : std::make_shared<const OrthogonalStructure>(general, threads);
     if (structure->work > most_work) return nullptr;
     check_memory(*structure, general.type);
-    const auto make = [&](Sizes sizes) { return std::shared_ptr<OrthogonalFactor>(new OrthogonalFactor(structure, general, std::move(sizes), threads)); };
-    auto result = make(fitted_to(general));
-    constexpr double good = 1e9, beyond_doubt = 1e6;    // condition, at most: of regular matrices, and where columns are missing
-    if (result->condition_ <= (result->missing_ > 0 ? beyond_doubt : good)) return result;
-    auto other = make(told_by_solves(general, result->sizes_, [&](double* x) { result->solve(false, 1, x); }).sizes);
-    return std::pair(other->missing_, other->condition_) < std::pair(result->missing_, result->condition_) ? other : result;
+    return std::shared_ptr<const OrthogonalFactor>(new OrthogonalFactor(structure, general, fitted_to(general), threads));
 }
 
 OrthogonalFactor::OrthogonalFactor(std::shared_ptr<const OrthogonalStructure> structure, const Matrix& general, Sizes sizes, int threads)

@@ -31,9 +31,6 @@ public:
     /// missing, too.
     double condition() const { return condition_; }
 
-    /// These units.
-    const Sizes& sizes() const { return sizes_; }
-
     /// That of the matrix: of R and the reflections. Its logarithm is -infinity where columns are missing.
     Determinant determinant() const;
 
