@@ -23,6 +23,6 @@ std::shared_ptr<const Scaling> scaling_by(Scaling factors);
 bool equalize(const Matrix& matrix, int leading, Scaling& scaling);
 
 /// The factors with which all of them are about 1.
-Scaling equalized(const Matrix& matrix, int leading, bool sees_noise = false);
+Scaling equalized(const Matrix& matrix, int leading);
 
 } // namespace vx
