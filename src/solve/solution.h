@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "solve/condition.h"
 #include "solve/equations.h"
 
 namespace vx {
@@ -12,8 +13,8 @@ public:
     /// x stays where it is.
     Solution(Equations& equations, const System& with, const Proof& proof, const double* b, double* x);
 
-    /// Until x is accepted, or nothing helps. Returns the steps. iterates: also by GMRES.
-    int improve(bool iterates);
+    /// Until x is accepted, or nothing helps. Returns the steps.
+    int improve();
 
     /// What is known of x, beside the best one so far.
     Found found(const Quality& best);
@@ -24,15 +25,13 @@ private:
     /// Whether the factor is that of the matrix, but for rounding errors.
     bool is_exact() const { return with_.orthogonal ? !lacks_columns() : with_.perturbed() == 0; }
 
-    /// Whether pivots were chosen by size in the whole matrix.
-    bool is_matched() const { return with_.orthogonal || with_.analysis.plan.matching != Plan::Matching::none; }
-
     void look();
-    double settle(const double* b, std::vector<double>& x, bool iterates = false);
     void iterate(std::vector<double> rest, const std::vector<double>& sizes, double* change);
-    Verdict judge_rounding();
+    bool settle(std::vector<double>& x);
+    /// Above a half, x is nothing but rounding errors.
+    double change_by_rounding() const { return 0x1p-53 * condition(with_, sizes_); }
     bool is_refuted();
-    void try_from(std::vector<double> x, bool iterates = false);
+    void try_from(std::vector<double> x);
     void prove();
     int refine();
     int shorten();

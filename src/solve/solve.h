@@ -10,7 +10,6 @@ struct SolveOptions {
     int step = 0;               // 0: everything; otherwise the single passes that callers number
     int partial = 0;            // 1: sparse right-hand sides, 2: b and x hold the marked equations only
     int threads = 1;
-    bool thorough = false;      // who refines wants all digits that there are
 };
 
 /// x := A⁻¹ · b for `columns` right-hand sides of n values each, complex ones as pairs. b may be x. Throws Failure.

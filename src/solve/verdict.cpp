@@ -28,8 +28,7 @@ Proof proof_for(const System& with)
     constexpr double next_to_nothing = 12 * 0x1p-53;        // sums of a hundred terms leave that. Replaced pivots may hide much behind little
     Proof proof{.is_doubtful = with.is_doubtful()};
     if (factor.options.single_precision) proof.equations = 1e-3, proof.rounding = proof.all_digits = 1e-6;
-    if (with.perturbed() > 0) proof.rounding = with.options.thorough ? 0x1p-56 : next_to_nothing;
-    if (with.replaced && with.replaced->is_nearly_singular()) proof.rounding = 0x1p-80;
+    if (with.perturbed() > 0) proof.rounding = next_to_nothing;
     const double alike = factor.options.single_precision ? 1e-4 : 1e-8;
     proof.is_regular = is_positive(factor.type) || (!proof.is_doubtful && summary.least_pivot > alike * summary.largest_pivot);
     proof.is_in_series = factor.others->helped_before != nullptr;
@@ -71,7 +70,7 @@ bool Found::is_better_than(const Found& best) const
 bool Found::is_final() const
 {
     if (is_too_long && !is_singular) return false;
-    const Verdict worst = is_own ? Verdict::accepted : is_singular && !needs_all ? Verdict::singular : quality.backward <= thirteen_digits ? Verdict::digits_missing : Verdict::accepted;
+    const Verdict worst = is_own ? Verdict::accepted : is_singular ? Verdict::singular : quality.backward <= thirteen_digits ? Verdict::digits_missing : Verdict::accepted;
     return verdict == Verdict::contradiction || verdict <= worst;
 }
 

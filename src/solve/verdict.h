@@ -35,8 +35,7 @@ struct Proof {
     std::optional<bool> settles = {};      // whether refinement with exact residuals does, if that was asked
 };
 
-/// What is asked of an x from this factor: less of one in single precision, three digits and six; more where pivots were replaced, and all digits that there are
-/// if callers want more than two steps of refinement then (iparm(8), SolveOptions::thorough).
+/// What is asked of an x from this factor: less of one in single precision, three digits and six; more where pivots were replaced.
 Proof proof_for(const System& with);
 
 /// The same for another factor than the caller's, which mostly finds all digits with a single step. Doubts about the matrix remain.
@@ -65,7 +64,6 @@ struct Found {
     Quality quality;
     bool is_own = true;             // the factor is that of the caller, and others may find a better x
     bool is_singular = false;       // the matrix turned out to be
-    bool needs_all = false;         // and few of its pivots were replaced, so that an x can meet each equation
     bool is_too_long = false;       // for an optimiser, where a moderate x meets b as a whole
 
     bool is_better_than(const Found& best) const;
