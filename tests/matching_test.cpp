@@ -374,42 +374,42 @@ TEST(Preprocess, LeavesSchurEquationsAlone)
         }
 }
 
-/// Rows that change places for little would cost a nearly symmetric pattern its shape.
-TEST(Preprocess, MovesRowsOnlyWhereThatIsWorthIt)
+/// A coil between two nodes that leak, with its current as the last unknown. Rows that change places for little would cost the symmetric pattern its shape.
+TEST(Preprocess, PairsEquationsThatMirrorEachOther)
 {
-    const std::vector<int> stay, swapped{1, 0, 2, 3}, all{1, 0, 3, 2};
-    for (const auto& [diagonal, beside, preferred, order] :
-         {std::tuple{1.0, 1.5, true, stay}, {1.0, 1.5, false, swapped}, {1.0, 3.0, true, swapped}, {0.01, 1.5, true, all}}) {
-        SCOPED_TRACE(testing::Message() << diagonal << " and " << beside);
-        const Complex d = diagonal, low = diagonal < 1 ? 1.0 : 0.5;
-        const Problem p = dense(11, 4, {d, beside, 0, 0, beside, d, 0, 0, 0, 0, d, low, 0, 0, low, d});
-        Plan plan = plan_for(p);
-        plan.prefers_diagonal = preferred;
-        EXPECT_EQ(preprocess(view(p), plan).matched_row, order);
-    }
-}
-
-/// A coil between two nodes that leak, with its current as the last unknown.
-TEST(Preprocess, LeavesSmallDiagonalsOfPassiveCircuits)
-{
-    const struct { const char* name; double leak, resistance, return_current, one_way; bool stays; double other_leak = leak; } cases[] = {
-        {"passive", 0.01, 0.5, 1, 0, true},         {"equations of other signs", 0.01, 0.5, -1, 0, false},
-        {"an amplifier", 0.01, -0.5, 1, 0, false},  {"an amplifier of other signs", 0.01, -0.5, -1, 0, true},
-        {"hardly any leak", 1e-4, 0.5, 1, 0, false}, {"a controlled source", 0.01, 0.5, 1, 0.03, false},
-        {"too much for the first node", 0.01, 0.5, 1, 0.03, false, 0.1}, {"too much for the second node", 0.1, 0.5, 1, 0.03, false, 0.01},
+    const std::vector<int> stay, exchanged{2, 1, 0}, all{2, 0, 1};
+    const struct { const char* name; double leak, resistance, unit, one_way, other_way; std::vector<int> rows; bool mirrored = true; } cases[] = {
+        {"small diagonal entries", 0.01, 0.5, 1, 0, 0, stay},         {"a current in units of its own", 0.01, 0.5, 1e6, 0, 0, stay},
+        {"nodes that see each other", 0.01, 0.5, 1e6, 0.03, 0.02, stay}, {"no resistance", 0.01, 0, 1e6, 0, 0, exchanged},
+        {"a controlled source", 0.01, 0.5, 1, 0.03, 0, all, false},   {"another size on each way", 0.01, 0.5, 1, 1e7, 1e-7, all, false},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        const double back = c.return_current;
-        const Problem p = dense(11, 3, {c.leak, c.one_way, 1, 0, c.other_leak, -1, back, -back, -c.resistance});
+        const Problem p = dense(11, 3, {c.leak, c.one_way, 1 / c.unit, c.other_way, c.leak, -1 / c.unit, c.unit, -c.unit, -c.resistance});
         Plan plan = plan_for(p);
         plan.prefers_diagonal = true;
         const Preprocessing found = preprocess(view(p), plan);
-        EXPECT_EQ(found.matched_row.empty(), c.stays);
-        EXPECT_EQ(found.favours_diagonal, c.stays);         // so that another analysis follows where pivots grow all the same
-        if (c.stays) { EXPECT_NEAR(found.scaling->row[0] * c.leak * found.scaling->column[0], 1, 1e-14); }
+        EXPECT_EQ(found.matched_row, c.rows);
+        EXPECT_EQ(!found.partner.empty(), c.mirrored);          // so that another analysis follows where pivots grow all the same
+        const auto& [row, column] = *found.scaling;
+        if (c.mirrored) { EXPECT_NEAR(row[0] * column[2] / c.unit, row[2] * column[0] * c.unit, 1e-12); }
         plan.prefers_diagonal = false;
         EXPECT_FALSE(preprocess(view(p), plan).matched_row.empty());
+    }
+}
+
+/// The first equation holds a value, and the last unknown has no other equation. Neither says anything of the two between them.
+TEST(Preprocess, LeavesOutEquationsThatHoldValues)
+{
+    for (const double held : {1., 1e-9, 1e30}) {
+        const Problem p = dense(11, 4, {held, 0, 0, 0, 7, 1, 2e3, 0, 1e5, 2e-3, 0.5, 0, 3, 4, 5, held});
+        Plan plan = plan_for(p);
+        plan.prefers_diagonal = true;
+        const Preprocessing found = preprocess(view(p), plan);
+        EXPECT_TRUE(found.matched_row.empty());
+        EXPECT_EQ(found.partner, (std::vector{0, 1, 2, 3}));
+        for (int i = 0; i < 4; ++i)
+            for (int j = 0; j < 4; ++j) EXPECT_LE(found.scaling->row[i] * std::abs(p.a[4 * i + j]) * found.scaling->column[j], 1 + 1e-12) << i << " " << j;
     }
 }
 

@@ -22,7 +22,7 @@ struct Plan {
     bool parallel_dissection = false;
     std::array<int, 8> metis{};         // first word not 0: the other seven are used
     Matching matching = Matching::none; // general types: any value but none matches rows to columns
-    bool prefers_diagonal = false;      // of general types: half as much is enough for rows to stay where they are. In an analysis: some may have
+    bool prefers_diagonal = false;      // general types: where the matrix mirrors itself, equations are paired, and other rows stay. In an analysis: they were
     bool scaling = false;               // apply the scaling that the matching finds
     int caller_order = 0;               // > 0: perm is the order; < 0: the order is returned there
     int widest_supernode = usual_supernode_width(type);     // columns

@@ -623,7 +623,7 @@ Weights within_blocks(const Weights& weights, std::span<const int> block)
 /// Makes the rows of whole blocks smaller, and their columns larger, until no entry between blocks is above 1.
 void scale_between_blocks(const Weights& weights, std::span<const int> block, Matching& matching)
 {
-    auto& [row_of, row_log, column_log] = matching;
+    auto& [row_of, row_log, column_log, mirrored] = matching;
     const int n = weights.columns, blocks = n > 0 ? *std::ranges::max_element(block) + 1 : 0;
     std::vector<int> sorted(n);
     distribute(blocks, identity(n), sorted, [&](int i) { return block[i]; });
@@ -642,7 +642,112 @@ void scale_between_blocks(const Weights& weights, std::span<const int> block, Ma
     }
 }
 
+/// The mean of each weight and that of its mirror image. Empty where an entry has none.
+Buffer<double> mirrored_means(const Weights& weights)
+{
+    Buffer<double> mean(weights.start.back());
+    std::vector<std::int64_t> read(weights.start.begin(), weights.start.end() - 1);         // by row: up to where earlier ones have met their images
+    for (int i = 0; i < weights.rows(); ++i)
+        for (std::int64_t k = read[i]; k < weights.start[i + 1]; ++k) {
+            const int j = weights.column[k];
+            const std::int64_t image = j == i ? k : read[j]++;
+            if (j < i || image == weights.start[j + 1] || weights.column[image] != i) return {};
+            mean[k] = mean[image] = (weights.weight[k] + weights.weight[image]) / 2;
+        }
+    return mean;
+}
+
+/// Logarithms of units of unknowns, and inverse ones of equations, in which mirrored entries have the same modulus as far as they can. A walk through the matrix finds them,
+/// which takes to small entries only where no others lead on: their moduli may differ for any reason.
+std::vector<double> mirrored_units(const Weights& weights, const Buffer<double>& mean)
+{
+    constexpr double small = 2 * std::numbers::ln2;     // beside the largest one of both equations
+    struct Step { int column; double unit; };
+    const int n = weights.rows();
+    std::vector<double> heaviest(n, -largest), unit(n);
+    double farthest = 0;
+    for (int i = 0; i < n; ++i)
+        for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) {
+            if (weights.column[k] != i) heaviest[i] = std::max(heaviest[i], mean[k]);
+            farthest = std::max(farthest, std::abs(mean[k] - weights.weight[k]));
+        }
+    if (farthest <= small) return unit;
+
+    std::vector<char> seen(n);
+    std::vector<Step> next, later;
+    for (int first = 0; first < n; ++first) {
+        next.push_back({first, 0});
+        while (!next.empty() || !later.empty()) {
+            std::vector<Step>& steps = next.empty() ? later : next;
+            const auto [i, log] = steps.back();
+            steps.pop_back();
+            if (std::exchange(seen[i], 1)) continue;
+            unit[i] = log;
+            for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) {
+                const int j = weights.column[k];
+                if (!seen[j]) (mean[k] < std::min(heaviest[i], heaviest[j]) - small ? later : next).push_back({j, log + mean[k] - weights.weight[k]});
+            }
+        }
+    }
+    return unit;
+}
+
+/// Blocks for find_diagonal() where equations hold a value, which say nothing of others, or unknowns have but one equation. Empty: there are none.
+std::vector<int> held_apart(const Weights& weights)
+{
+    const int n = weights.rows();
+    std::vector<int> in_row(n), in_column(n), block(n);                 // beside the diagonal
+    std::vector<char> has_diagonal(n);
+    for (int i = 0; i < n; ++i)
+        for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) {
+            const int j = weights.column[k], other = j != i;
+            in_row[i] += other, in_column[j] += other;
+            has_diagonal[i] |= !other;
+        }
+    int before = 0, after = 0;
+    for (int i = 0; i < n; ++i)
+        if (has_diagonal[i]) block[i] = in_row[i] == 0 ? -++before : in_column[i] == 0 ? ++after : 0;
+    for (int& b : block) b += before;
+    return before + after > 0 ? std::move(block) : std::vector<int>();
+}
+
+/// Whether no scaled entry is much larger than 1.
+bool is_moderate(const Weights& weights, const Matching& matching)
+{
+    constexpr double most = 11.5;                       // its logarithm: 1e5
+    for (int i = 0; i < weights.rows(); ++i)
+        for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k)
+            if (weights.weight[k] + matching.row_log[i] + matching.column_log[weights.column[k]] > most) return false;
+    return true;
+}
+
 } // namespace
+
+std::optional<Matching> match_mirrored(const Weights& weights, std::span<const int> block)
+{
+    Weights within;
+    const Weights* own = &weights;
+    const auto mean_within = [&](std::span<const int> blocks) {
+        if (!blocks.empty()) own = &(within = within_blocks(weights, block = blocks));
+        return mirrored_means(*own);
+    };
+    Buffer<double> mean = mean_within(block);
+    const std::vector<int> held = mean.size() == 0 && block.empty() ? held_apart(weights) : std::vector<int>();
+    if (!held.empty()) mean = mean_within(held);
+    if (mean.size() == 0) return {};
+    const std::vector<double> unit = mirrored_units(*own, mean);
+    Matching matching = match_by_column({own->columns, own->start, Buffer<int>(own->column), std::move(mean), true});
+    if (!is_perfect(matching)) return {};
+    for (int i = 0; i < weights.rows(); ++i) {
+        const double both = (matching.row_log[i] + matching.column_log[i]) / 2;
+        matching.row_log[i] = both - unit[i];
+        matching.column_log[i] = both + unit[i];
+    }
+    if (!block.empty()) scale_between_blocks(weights, block, matching);
+    if (!is_moderate(weights, matching)) return {};
+    matching.mirrored = true;
+    return matching;
+}
 
 Matching find_diagonal(Weights weights)
 {

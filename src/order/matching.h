@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -13,6 +14,7 @@ struct Matching {
     std::vector<int> row_of;            // by column; -1: none
     std::vector<double> row_log;        // the largest double: no entry in this row
     std::vector<double> column_log;
+    bool mirrored = false;              // a general matrix was matched as a symmetric one: see match_mirrored()
 };
 
 /// Matches as many rows as possible. When these are all rows or all columns, their entries have the largest possible sum of
@@ -32,6 +34,10 @@ Matching find_diagonal(Weights weights);
 
 /// That permutation, mostly much sooner, for entries that lead from each block of equations to itself and to blocks with lower numbers.
 Matching find_diagonal(Weights weights, std::span<const int> block);
+
+/// The matching of a symmetric matrix for a general one whose mirrored entries have nearly the same modulus in some units of equations and unknowns, as most have it
+/// that come from physics. block: as above, or empty. Null for other matrices.
+std::optional<Matching> match_mirrored(const Weights& weights, std::span<const int> block);
 
 /// Scaling factors that would take numbers to the end of their range are worse than none: all become 1 and the answer is false. Rows
 /// without entries get 1.

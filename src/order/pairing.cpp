@@ -90,6 +90,20 @@ std::vector<int> find_pairs(const Matrix& matrix, std::span<const int> matched_r
     return partner;
 }
 
+std::vector<int> exchange_rows(const Matrix& matrix, std::span<const int> matched_row, std::vector<int>& partner)
+{
+    std::vector<int> row_of(partner);
+    for (int i = 0; i < matrix.rows.n; ++i) {
+        if (row_of[i] != i || matched_row[i] == i || has_diagonal(matrix, i)) continue;
+        int k = i;
+        do {
+            row_of[k] = matched_row[k];
+            partner[k] = k;
+        } while ((k = matched_row[k]) != i);
+    }
+    return row_of;
+}
+
 std::vector<int> pair_constraints(const Rows& rows)
 {
     const int split = find_bare_end(rows), constraints = rows.n - split;

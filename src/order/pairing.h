@@ -16,6 +16,10 @@ constexpr double largest_missing_diagonal = 1e-8;
 /// Returns for each equation its partner or itself.
 std::vector<int> find_pairs(const Matrix& matrix, std::span<const int> matched_row);
 
+/// The rows of a general matrix that was matched as a symmetric one: those of pairs change places, and all others stay. Where an odd cycle leaves an equation over that has no
+/// diagonal entry, all rows of the cycle move instead, and make no pairs.
+std::vector<int> exchange_rows(const Matrix& matrix, std::span<const int> matched_row, std::vector<int>& partner);
+
 /// Pairs from the pattern alone, for saddle point problems with nearly as many constraints as variables, as models of controlled
 /// diffusion have them. There a variable that is eliminated without its constraint nearly always leaves a useless pivot. Empty: no such problem.
 std::vector<int> pair_constraints(const Rows& rows);

@@ -15,15 +15,15 @@ constexpr double usable = 0.01;         // smaller pivots would let the rest of 
 } // namespace
 
 Pairs::Pairs(const Matrix& matrix, const Preprocessing& found)
-    : partner_(found.partner), needs_(found.needs), between_(partner_.size()), diagonal_(partner_.size()), matrix_(matrix), scaling_(found.scaling)
+    : partner_(found.partner), between_(partner_.size()), diagonal_(partner_.size()), matrix_(matrix), scaling_(found.scaling)
 {
     if (partner_.empty() || found.paired_by_pattern) return;        // no diagonal entry counts as usable then: pairs stay together
-    const auto scale = [&](int i) { return scaling_ ? scaling_->row[i] : 1.0; };
+    const auto scaled = [&](int k, int i, int j) { return magnitude(matrix, k) * (scaling_ ? scaling_->row[i] * scaling_->column[j] : 1.0); };
     for (int i = 0; i < matrix.rows.n; ++i)
         for (int k = matrix.rows.first(i); k < matrix.rows.end(i); ++k) {
             const int j = matrix.rows.column(k);
-            if (j == i) diagonal_[i] = magnitude(matrix, k) * scale(i) * scale(i);
-            else if (j == partner_[i]) between_[i] = between_[j] = magnitude(matrix, k) * scale(i) * scale(j);
+            if (j == i) diagonal_[i] = scaled(k, i, i);
+            else if (j == partner_[i]) between_[i] = between_[j] = scaled(k, i, j);
         }
     for (int i = 0; i < matrix.rows.n; ++i)
         if (between_[i] > 0) diagonal_[i] /= between_[i];
@@ -32,7 +32,6 @@ Pairs::Pairs(const Matrix& matrix, const Preprocessing& found)
 Constraints Pairs::constraints() const
 {
     constexpr double least_share = 0.1;
-    if (empty()) return Constraints(matrix_, scaling_.get(), needs_);
     std::vector<double> needs(partner_.size());
     for (int i = 0; i < matrix_.rows.n; ++i) {
         const bool loose = is_loose(i);
@@ -50,6 +49,15 @@ bool Pairs::any_loose() const
 }
 
 bool Pairs::is_loose(int i) const { return partner_[i] != i && std::max(diagonal_[i], diagonal_[partner_[i]]) >= usable; }
+
+void Pairs::leave_rows(std::vector<int>& matched_row)
+{
+    for (int i = 0; i < int(matched_row.size()); ++i) {
+        if (is_loose(i)) matched_row[i] = i;
+        if (matched_row[i] != i) partner_[i] = i, diagonal_[i] = 0;             // which serves no constraint
+    }
+    if (std::ranges::is_sorted(matched_row)) matched_row.clear();
+}
 
 Pattern Pairs::padded(const Rows& rows, bool all) const
 {

@@ -30,15 +30,17 @@ public:
     bool is_loose(int i) const;
     bool any_loose() const;
 
-    /// The equations that need another one before them when loose pairs are not eliminated together, or when there are no pairs.
+    /// The equations that need another one before them when loose pairs are not eliminated together.
     Constraints constraints() const;
+
+    /// General types, whose pairs have exchanged their rows, which gives both columns a large diagonal entry: those of loose pairs stay after all.
+    void leave_rows(std::vector<int>& matched_row);
 
     /// The matrix, enlarged so that pairs share a supernode: all of them or those that are not loose.
     Pattern padded(const Rows& rows, bool all) const;
 
 private:
     std::vector<int> partner_;
-    std::vector<double> needs_;         // without pairs
     std::vector<double> between_;       // the entry between both equations, scaled
     std::vector<double> diagonal_;      // in relation to it
     Matrix matrix_;
