@@ -175,7 +175,9 @@ std::shared_ptr<const Scaling> scaling_of(Matching matching, const Matrix& matri
     for (std::size_t i = 0; i < row.size() && is_symmetric(plan.type); ++i) row[i] = column[i] = (row[i] + column[i]) / 2;
     for (std::vector<double>* factors : {&row, &column})
         for (double& factor : *factors) factor = factor == 0 ? 1 : std::exp(factor);        // many are 0 in circuits
-    return scaling_by({std::move(row), std::move(column)});
+    Scaling factors{std::move(row), std::move(column)};
+    if (is_general(matrix.type)) share_with_columns(matrix, matrix.rows.n - plan.schur, order, factors);
+    return scaling_by(std::move(factors));
 }
 
 /// What the diagonal of a general matrix tells: the scaling if no matching is needed, else the blocks that will be the same for every one.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "sparse/rows.h"
@@ -21,6 +22,10 @@ std::shared_ptr<const Scaling> scaling_by(Scaling factors);
 /// Brings the largest entry of each row and column in the leading block closer to 1, by half of its exponent. Triangles count as the whole matrix. Returns
 /// whether one was far from 1 before.
 bool equalize(const Matrix& matrix, int leading, Scaling& scaling);
+
+/// Where a matching makes 1 of some entries, and none larger, their rows and columns may still share that in many ways. Makes the others in both as small as each other, so that
+/// equations which hold a value, alone in their row or by a large number, keep their pivots.
+void share_with_columns(const Matrix& matrix, int leading, std::span<const int> matched_row, Scaling& scaling);
 
 /// The factors with which all of them are about 1.
 Scaling equalized(const Matrix& matrix, int leading);
