@@ -101,19 +101,20 @@ void share_with_columns(const Matrix& matrix, int leading, std::span<const int> 
 {
     constexpr double least = 1e-8;                      // what counts: rows may have nothing else
     const Rows& rows = matrix.rows;
+    const auto row_of = [&](int j) { return matched_row.empty() ? j : matched_row[j]; };
     std::vector<double> in_row(rows.n, least), in_column(rows.n, least);
     with_magnitudes(matrix, [&](const auto& magnitude) {
         for (int i = 0; i < leading; ++i)
             for (int k = rows.first(i), end = rows.end(i); k < end; ++k) {
                 const int j = rows.column(k);
-                const double size = matched_row[j] == i ? 0 : magnitude(k) * scaling.row[i] * scaling.column[j];
+                const double size = row_of(j) == i ? 0 : magnitude(k) * scaling.row[i] * scaling.column[j];
                 in_row[i] = std::max(in_row[i], size);
                 in_column[j] = std::max(in_column[j], size);
             }
     });
     for (int j = 0; j < leading; ++j) {
-        const double more = std::sqrt(in_column[j] / in_row[matched_row[j]]);
-        scaling.row[matched_row[j]] *= more;
+        const double more = std::sqrt(in_column[j] / in_row[row_of(j)]);
+        scaling.row[row_of(j)] *= more;
         scaling.column[j] /= more;
     }
 }

@@ -24,7 +24,7 @@ std::shared_ptr<const Scaling> scaling_by(Scaling factors);
 bool equalize(const Matrix& matrix, int leading, Scaling& scaling);
 
 /// Where a matching makes 1 of some entries, and none larger, their rows and columns may still share that in many ways. Makes the others in both as small as each other, so that
-/// equations which hold a value, alone in their row or by a large number, keep their pivots.
+/// equations which hold a value, alone in their row or by a large number, keep their pivots. matched_row: empty where all stay.
 void share_with_columns(const Matrix& matrix, int leading, std::span<const int> matched_row, Scaling& scaling);
 
 /// The factors with which all of them are about 1.
