@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <limits>
 #include <numeric>
 
@@ -95,14 +94,12 @@ template <class T> LevelRows find_order(const Entries<T>& A, LevelOrder kind, bo
     const bool matches = kind >= LevelOrder::matched_dissection;
     result.scale = matches ? scale_diagonal(A) : balanced();
     if (matches ? result.scale.empty() : has_weak_diagonal(A, result.scale)) {
-        const Plan plan{.type = type, .threads = threads, .matching = Plan::Matching::pairs, .scaling = true};
-        result.scale = balanced();                      // of many scalings by a matching, units would choose one that needs more steps
+        const Plan plan{.type = type, .threads = threads, .matching = Plan::Matching::pairs};
+        result.scale = balanced();                      // that of the matching would need more steps
         std::vector<T> values;
         values.reserve(A.rows.entries());
         A.each([&](int i, int j, T value) { values.push_back(value * result.scale[i] * result.scale[j]); });
-        Preprocessing found = preprocess({type, A.rows, reinterpret_cast<const double*>(values.data())}, plan);
-        partner = std::move(found.partner);
-        if (found.scaling) std::ranges::transform(result.scale, found.scaling->row, result.scale.begin(), std::multiplies());
+        partner = preprocess({type, A.rows, reinterpret_cast<const double*>(values.data())}, plan).partner;
     }
     const bool dissects = kind == LevelOrder::dissection || kind == LevelOrder::matched_dissection;
     find_order(A.rows, partner, dissects, dissects && near && !is_complex_value<T>, threads, result);    // waves need more steps so
