@@ -106,13 +106,6 @@ Weights log_magnitudes(const Matrix& matrix, int leading, int threads)
     return result;
 }
 
-Weights log_couplings(const Matrix& matrix, int split, int leading, int threads)
-{
-    return collect_weights(matrix, split, leading - split, split, threads, [=](int i, int j, const auto& take) {
-        if (j >= split && j < leading) take(j - split, i);
-    });
-}
-
 Weights log_stored(const Matrix& matrix, int columns) { return copy_weights(matrix, matrix.rows.n, columns); }
 
 Weights weights_from(const Rows& rows, int columns, const double* values)

@@ -31,7 +31,4 @@ Weights log_stored(const Matrix& matrix, int columns);
 /// Weights as they are given.
 Weights weights_from(const Rows& rows, int columns, const double* values);
 
-/// The logarithms for the equations split .. leading-1 of a symmetric matrix, as rows, and those before them.
-Weights log_couplings(const Matrix& matrix, int split, int leading, int threads);
-
 } // namespace vx
