@@ -362,7 +362,7 @@ TEST(Scaling, MakesRowsAndColumnsComparable)
 TEST(Preprocess, LeavesSchurEquationsAlone)
 {
     for (const int type : {11, 13, -2, 6, -4})
-        for (const auto matching : {Plan::Matching::pairs, Plan::Matching::saddle}) {
+        for (const auto matching : {Plan::Matching::pairs, Plan::Matching::padded_pairs}) {
             SCOPED_TRACE(testing::Message() << "type " << type);
             const Problem p = dense(type, 4, {0, 5, 1, 9, 5, 0, 9, 1, 1, 9, 0, 9, 9, 1, 9, 9});
             Plan plan = plan_for(p, matching);

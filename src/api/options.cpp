@@ -40,8 +40,8 @@ constexpr IntegerRow integers[] = {
      "1: solve with the transposed matrix, not conjugated (types 1, 3, 11, 13; not with iparm(32)). Returns -1, which means 0, after a diagonal "
      "matrix"},
     {P::matching, analysis, {0, 0, 0, 0, 0, 0, 0, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 1, 1},
-     "matching. Types 11 and 13: 1 brings large entries to the diagonal; rows move where that doubles them at least. Types -2, -4 and 6: 1 finds 2x2 pivots. "
-     "Type -2: 2 keeps these together whatever stands on the diagonal; 3 and 4 do what 1 and 2 do, for matrices with their constraints at the end. Complex "
+     "matching. Types 11 and 13: 1 brings large entries to the diagonal; where entries mirror each other, whatever their units, only pairs of rows change places. Types -2, -4 "
+     "and 6: 1 finds 2x2 pivots. Type -2: 2 keeps these together whatever stands on the diagonal; 3 and 4 are the same as 1 and 2. Complex "
      "types take any positive value for 1, types 1 to 4 ignore it; the limit is for types -2 and 11",
      {.high = 4}},
     {P::perturbed, every_call, 0, 0,
@@ -160,7 +160,7 @@ Plan::Matching matching_of(const Request& request)
     if (!has_matching(type) || mode <= 0) return Plan::Matching::none;
     if (is_complex(type)) return Plan::Matching::pairs;
     if (!is_allowed(P::matching, mode)) throw Failure(ErrorClass::matching, 0, "iparm(13) is above 4");
-    return Plan::Matching(mode);
+    return mode % 2 == 1 ? Plan::Matching::pairs : Plan::Matching::padded_pairs;
 }
 
 int supernode_width(const Request& request)

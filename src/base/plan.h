@@ -13,7 +13,7 @@ constexpr int usual_supernode_width(MatrixType type) { return is_symmetric(type)
 /// them stay right.
 struct Plan {
     enum class Method { minimum_degree = 0, constrained_minimum_degree = 1, dissection = 2, dissection_metis5 = 3, amd = 4 };
-    enum class Matching { none = 0, pairs = 1, padded_pairs = 2, saddle = 3, padded_saddle = 4 };
+    enum class Matching { none, pairs, padded_pairs };
 
     MatrixType type = MatrixType::real_general;
     MatrixType given_type = MatrixType::real_general;   // what callers say. Where a pivot vanishes, a structurally symmetric matrix becomes a general one

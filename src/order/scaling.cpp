@@ -97,7 +97,7 @@ bool equalize(const Matrix& matrix, int leading, Scaling& scaling)
     return far;
 }
 
-void share_with_columns(const Matrix& matrix, int leading, std::span<const int> matched_row, Scaling& scaling)
+bool share_with_columns(const Matrix& matrix, int leading, std::span<const int> matched_row, Scaling& scaling)
 {
     constexpr double least = 1e-8;                      // what counts: rows may have nothing else
     const Rows& rows = matrix.rows;
@@ -107,16 +107,19 @@ void share_with_columns(const Matrix& matrix, int leading, std::span<const int> 
         for (int i = 0; i < leading; ++i)
             for (int k = rows.first(i), end = rows.end(i); k < end; ++k) {
                 const int j = rows.column(k);
-                const double size = row_of(j) == i ? 0 : magnitude(k) * scaling.row[i] * scaling.column[j];
+                const double size = j >= leading || row_of(j) == i ? 0 : magnitude(k) * scaling.row[i] * scaling.column[j];
                 in_row[i] = std::max(in_row[i], size);
                 in_column[j] = std::max(in_column[j], size);
             }
     });
+    constexpr double rounding = 1e-12;
+    if (!std::ranges::all_of(in_column, [](double size) { return size <= 1 + rounding; })) return false;
     for (int j = 0; j < leading; ++j) {
         const double more = std::sqrt(in_column[j] / in_row[row_of(j)]);
         scaling.row[row_of(j)] *= more;
         scaling.column[j] /= more;
     }
+    return true;
 }
 
 /// Brings the logarithms of entries as close to 0 as they can be together: least squares by conjugate gradients (A. R. Curtis, J. K. Reid, 1972). Diagonal ones of symmetric
