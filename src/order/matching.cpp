@@ -665,13 +665,15 @@ std::vector<double> mirrored_units(const Weights& weights, const Buffer<double>&
     struct Step { int column; double unit; };
     const int n = weights.rows();
     std::vector<double> heaviest(n, -largest), unit(n);
+    for (int i = 0; i < n; ++i)
+        for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k)
+            if (weights.column[k] != i) heaviest[i] = std::max(heaviest[i], mean[k]);
+    const auto is_small = [&](int i, std::int64_t k) { return mean[k] < std::min(heaviest[i], heaviest[weights.column[k]]) - small; };
     double farthest = 0;
     for (int i = 0; i < n; ++i)
-        for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) {
-            if (weights.column[k] != i) heaviest[i] = std::max(heaviest[i], mean[k]);
-            farthest = std::max(farthest, std::abs(mean[k] - weights.weight[k]));
-        }
-    if (farthest <= small) return unit;
+        for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k)
+            farthest = std::max(farthest, is_small(i, k) ? 0 : std::abs(mean[k] - weights.weight[k]));
+    if (farthest <= small) return unit;                 // as they are
 
     std::vector<char> seen(n);
     std::vector<Step> next, later;
@@ -685,7 +687,7 @@ std::vector<double> mirrored_units(const Weights& weights, const Buffer<double>&
             unit[i] = log;
             for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) {
                 const int j = weights.column[k];
-                if (!seen[j]) (mean[k] < std::min(heaviest[i], heaviest[j]) - small ? later : next).push_back({j, log + mean[k] - weights.weight[k]});
+                if (!seen[j]) (is_small(i, k) ? later : next).push_back({j, log + mean[k] - weights.weight[k]});
             }
         }
     }
@@ -736,6 +738,8 @@ std::optional<Matching> match_mirrored(const Weights& weights, std::span<const i
     if (!held.empty()) mean = mean_within(held);
     if (mean.size() == 0) return {};
     const std::vector<double> unit = mirrored_units(*own, mean);
+    constexpr double step = 1. / 8;                     // of rounded weights: many paths cost the same then, and a matching is found sooner
+    for (std::size_t k = 0; k < mean.size(); ++k) mean[k] = std::round(mean[k] / step) * step;
     Matching matching = match_by_column({own->columns, own->start, Buffer<int>(own->column), std::move(mean), true});
     if (!is_perfect(matching)) return {};
     for (int i = 0; i < weights.rows(); ++i) {

@@ -99,27 +99,28 @@ bool equalize(const Matrix& matrix, int leading, Scaling& scaling)
 
 bool share_with_columns(const Matrix& matrix, int leading, std::span<const int> matched_row, Scaling& scaling)
 {
-    constexpr double least = 1e-8;                      // what counts: rows may have nothing else
+    constexpr double least = 1e-8, most = 1.25;         // what counts: rows may have nothing else, and weights were rounded
     const Rows& rows = matrix.rows;
     const auto row_of = [&](int j) { return matched_row.empty() ? j : matched_row[j]; };
     std::vector<double> in_row(rows.n, least), in_column(rows.n, least);
-    with_magnitudes(matrix, [&](const auto& magnitude) {
-        for (int i = 0; i < leading; ++i)
+    const bool none_exceeds = with_magnitudes(matrix, [&](const auto& magnitude) {
+        for (int i = 0; i < leading; ++i) {
             for (int k = rows.first(i), end = rows.end(i); k < end; ++k) {
                 const int j = rows.column(k);
                 const double size = j >= leading || row_of(j) == i ? 0 : magnitude(k) * scaling.row[i] * scaling.column[j];
                 in_row[i] = std::max(in_row[i], size);
                 in_column[j] = std::max(in_column[j], size);
             }
+            if (in_row[i] > most) return false;
+        }
+        return true;
     });
-    constexpr double rounding = 1e-12;
-    if (!std::ranges::all_of(in_column, [](double size) { return size <= 1 + rounding; })) return false;
-    for (int j = 0; j < leading; ++j) {
+    for (int j = 0; j < leading && none_exceeds; ++j) {
         const double more = std::sqrt(in_column[j] / in_row[row_of(j)]);
         scaling.row[row_of(j)] *= more;
         scaling.column[j] /= more;
     }
-    return true;
+    return none_exceeds;
 }
 
 /// Brings the logarithms of entries as close to 0 as they can be together: least squares by conjugate gradients (A. R. Curtis, J. K. Reid, 1972). Diagonal ones of symmetric

@@ -170,7 +170,7 @@ template <class OrderBy> Ordering order_groups(const Pattern& graph, const Group
 /// Minimum degree for pairs that stay together. Empty where that leaves more than a little to do, or somebody wants another method.
 Ordering order_cheap_pairs(const Pattern& graph, const Groups& groups, const OrderingOptions& options)
 {
-    const double little = 300. * graph.n, most = 50 * little;           // operations, with a pair counted as one equation. The latter include what it takes to find the order
+    const double little = 300. * graph.n, most = 15 * little;           // operations, with a pair counted as one equation. The latter include what it takes to find the order
     if (options.method != Plan::Method::dissection || options.small_domains) return {};
     bool is_cheap = false;
     Ordering result = order_groups(graph, groups, [&](const Pattern& g, std::span<const int>) {
