@@ -99,7 +99,8 @@ bool equalize(const Matrix& matrix, int leading, Scaling& scaling)
 
 bool share_with_columns(const Matrix& matrix, int leading, std::span<const int> matched_row, Scaling& scaling)
 {
-    constexpr double least = 1e-8, most = 1.25;         // what counts: rows may have nothing else, and weights were rounded
+    constexpr double least = 1e-8;                      // what counts: rows may have nothing else
+    const double most = matched_row.empty() ? 1 + 1e-12 : std::numeric_limits<double>::infinity();
     const Rows& rows = matrix.rows;
     const auto row_of = [&](int j) { return matched_row.empty() ? j : matched_row[j]; };
     std::vector<double> in_row(rows.n, least), in_column(rows.n, least);

@@ -23,9 +23,9 @@ std::shared_ptr<const Scaling> scaling_by(Scaling factors);
 /// whether one was far from 1 before.
 bool equalize(const Matrix& matrix, int leading, Scaling& scaling);
 
-/// Where a matching makes 1 of some entries, and none larger, their rows and columns can share that in many ways. Makes the others in both as small as each other, so that
-/// equations which hold a value, alone in their row or by a large number, keep their pivots. Returns false, and changes nothing, where others are larger.
-/// matched_row: empty where all stay.
+/// Where a matching makes 1 of some entries, their rows and columns can share that in many ways. Makes the others in both as small as each other, so that equations which
+/// hold a value, alone in their row or by a large number, keep their pivots. matched_row: empty where nobody looked for a matching. Then others may turn out to be larger
+/// than 1, which changes nothing and returns false.
 bool share_with_columns(const Matrix& matrix, int leading, std::span<const int> matched_row, Scaling& scaling);
 
 /// The factors with which all of them are about 1.

@@ -34,28 +34,30 @@ VECTORIZED void take_logarithms(double* x, std::int64_t count)
     }
 }
 
-/// The logarithms of entries from the first `source_rows` rows. place(i, j, take) calls take(row, column) for each place that entry
-/// (i, j) goes to.
-template <class Place>
-Weights collect_weights(const Matrix& matrix, int source_rows, int rows, int columns, int threads, const Place& place)
+/// The weights of a leading block whose upper triangle is stored.
+Weights mirror_weights(const Matrix& matrix, int leading, int threads)
 {
     const Rows& source = matrix.rows;
     const int chunks = chunks_for(threads, source.entries());
-    const std::vector<int> cuts = even_cuts(std::span(source.start, source_rows + 1), chunks);
+    const std::vector<int> cuts = even_cuts(std::span(source.start, leading + 1), chunks);
     const auto produce = [&](int chunk, const auto& emit) {
         for (int i = cuts[chunk]; i < cuts[chunk + 1]; ++i)
             for (int k = source.first(i); k < source.end(i); ++k) {
+                const int j = source.column(k);
                 const double size = magnitude(matrix, k);
-                if (size > 0 && size <= largest) place(i, source.column(k), [&](int row, int column) { emit(row, column, size); });
+                if (j >= leading || !(size > 0 && size <= largest)) continue;
+                emit(i, j, size);
+                if (i != j) emit(j, i, size);
             }
     };
     Weights result;
-    result.columns = columns;
+    result.columns = leading;
+    result.symmetric = true;
     const auto allocate = [&](std::int64_t count) {
         result.column = Buffer<int>(count);
         result.weight = Buffer<double>(count);
     };
-    group_by_key(result.start, rows, chunks, produce, allocate, [&](std::int64_t at, int column, double size) {
+    group_by_key(result.start, leading, chunks, produce, allocate, [&](std::int64_t at, int column, double size) {
         result.column[at] = column;
         result.weight[at] = size;
     });
@@ -96,14 +98,7 @@ Weights copy_weights(const Matrix& matrix, int rows, int columns)
 
 Weights log_magnitudes(const Matrix& matrix, int leading, int threads)
 {
-    if (!is_symmetric(matrix.type)) return copy_weights(matrix, leading, leading);
-    Weights result = collect_weights(matrix, leading, leading, leading, threads, [=](int i, int j, const auto& take) {
-        if (j >= leading) return;
-        take(i, j);
-        if (i != j) take(j, i);
-    });
-    result.symmetric = true;
-    return result;
+    return is_symmetric(matrix.type) ? mirror_weights(matrix, leading, threads) : copy_weights(matrix, leading, leading);
 }
 
 Weights log_stored(const Matrix& matrix, int columns) { return copy_weights(matrix, matrix.rows.n, columns); }

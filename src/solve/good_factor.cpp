@@ -66,12 +66,12 @@ bool make_factor(Job job, const FactorUse& use, Factor& factor)
         factor.holds = Factor::Holds::nothing;
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot, "the matrix is singular: rounding errors are all that is left of a pivot");
     }
-    // Entries of L grow like those of U, so the square counts: half of the digits are left.
-    constexpr double most = 1e8;
-    const auto has_grown = [&, &found = factor.summary] { return found.perturbed > ReplacedPivots::most || (found.perturbed == 0 && found.largest_pivot > most); };
-    if (may_analyse && analysis.plan.prefers_diagonal && has_grown()) return false;
+    const auto& found = factor.summary;
+    // Entries of L grow like those of U, so the square counts: half of the digits are left. A few replaced pivots are made good.
+    const bool has_grown = found.perturbed > ReplacedPivots::most || (found.perturbed == 0 && found.largest_pivot > 1e8);
+    if (may_analyse && analysis.plan.prefers_diagonal && has_grown) return false;
     const bool may_be_outdated = !use.is_refined && analysis.plan.schur == 0 && has_old_matching(analysis, factor);
-    factor.summary.doubtful = may_be_outdated && has_grown() && !is_stable(job.matrix, analysis, factor);
+    factor.summary.doubtful = may_be_outdated && (found.perturbed > 0 || found.largest_pivot > 1e4) && !is_stable(job.matrix, analysis, factor);
     return !factor.summary.doubtful || !may_analyse;
 }
 
