@@ -133,7 +133,7 @@ TEST(Refinement, LetsNoGrownSolutionPass)
 /// large ones of equations that have nothing to do with these.
 TEST(Refinement, TakesNoLongSolutionBesideLargeRightHandSides)
 {
-    const double u[] = {0.1, 0.3, 0.7}, v[] = {0.2, 0.5, 0.3};
+    const double u[] = {0.1, 0.3, 0.7}, v[] = {0.2, 0.6, 0.3};
     for (const int type : {6, 11})
         for (const double unit : {1., 1e6}) {
             std::vector<Entry> entries{{3, 3, 2}, {4, 4, unit}};
