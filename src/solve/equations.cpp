@@ -62,7 +62,7 @@ Quality Equations::look(const double* b, const double* x, double* residual, doub
     const double of_zeros = noise * std::min(norm(x), much * right_side);
     for (int i = 0; i < system_.analysis.n; ++i) sizes[i] += of_zeros * largest[i];
     result.backward = 0;
-    for (std::int64_t i = 0; i < length(); ++i) result.backward = std::max(result.backward, std::abs(residual[i]) / std::max(sizes[i / parts_], least));
+    for (std::int64_t i = 0; i < length(); ++i) result.backward = std::max(result.backward, std::abs(residual[i]) / std::max(sizes[i / parts_], least * std::max(largest[i / parts_], 1.)));
     result.others = without_held(b, x, residual, sizes, result.all);
     return result;
 }

@@ -17,7 +17,8 @@ constexpr double rounding = 0x1p-53, thirteen_digits = 1e-13, little = 5e-8, fiv
 double left_of_b(const Quality& x)
 {
     if (!std::isfinite(x.backward)) return std::numeric_limits<double>::infinity();
-    const auto share = [](const Fit& fit) { return fit.right_side == 0 ? 0 : (fit.residual + rounding * fit.terms) / fit.right_side; };
+    constexpr double nothing = std::numeric_limits<double>::min() / rounding;            // numbers lose their digits next to that
+    const auto share = [](const Fit& fit) { return fit.right_side < nothing ? 0 : (fit.residual + rounding * fit.terms) / fit.right_side; };
     return std::max(share(x.all), share(x.others)) / five_digits;
 }
 
