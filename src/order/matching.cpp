@@ -738,7 +738,7 @@ std::optional<Matching> match_mirrored(const Weights& weights, std::span<const i
     if (!held.empty()) mean = mean_within(held);
     if (mean.size() == 0) return {};
     const std::vector<double> unit = mirrored_units(*own, mean);
-    constexpr double step = 1. / 4096;                     // of rounded weights: many paths cost the same then, and a matching is found sooner
+    constexpr double step = 1. / 1024;                  // of rounded weights: many paths cost the same then, and a matching is found sooner
         for (std::size_t k = 0; k < mean.size(); ++k) mean[k] = std::round(mean[k] / step) * step;
     Matching matching = match_by_column({own->columns, own->start, Buffer<int>(own->column), std::move(mean), true});
     if (!is_perfect(matching)) return {};
