@@ -7,9 +7,13 @@
 
 namespace vx {
 
-/// The most that rounding errors of the equations can change an unknown, as a share of the terms in those that it is in: so many times the rounding unit, whatever units it has. terms:
-/// |A|·|x| + |b|. Two solves tell, since random errors change the same unknown most. Where it is a half of 1/rounding, errors are all that there is of x.
-double condition(const System& system, const std::vector<double>& terms);
+/// What rounding errors of the equations can make of the unknown that they change most, whatever units it has. Two solves tell, since random errors change the same one.
+struct Condition {
+    double share;               // the change, in those terms that the unknown is in: so many times the rounding unit. Where it is a half of 1/rounding, errors are all that there is of x
+    double length;              // all terms that decide over the unknown, beside their part of b. If x is short there, b fits, and any change is welcome
+};
+/// terms: |A|·|x| + |b|.
+Condition condition(const System& system, const double* b, const std::vector<double>& terms);
 
 /// How much larger than b the terms of equations can get, at most, in the units in which that is least. What is moderate is sure to have no weak directions.
 constexpr double moderate_growth = 1e10;

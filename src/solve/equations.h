@@ -41,8 +41,10 @@ public:
     std::int64_t length() const { return system_.length(); }
     int parts() const { return parts_; }
 
-private:
+    /// The largest entry of each equation, and the largest share of each unknown in one.
     const Sizes& sizes();
+
+private:
     Fit without_held(const double* b, const double* x, const double* residual, const double* sizes, const Fit& all);
 
     const System system_;

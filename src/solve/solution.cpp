@@ -80,6 +80,18 @@ void Solution::iterate(std::vector<double> rest, const std::vector<double>& size
     correct_by_gmres(is_complex(with_.matrix.type), with_.analysis.n, multiply, solve, most, reduction, rest.data(), change);
 }
 
+/// The most that rounding errors can change an unknown. Above a half, x is nothing but these.
+double Solution::change_by_rounding()
+{
+    constexpr double rounding = 0x1p-53, thirteen_digits = 1e-13, short_enough = 1e7;
+    Condition found = condition(with_, b_, sizes_);
+    if (!(rounding * found.share > half)) return rounding * found.share;
+    std::vector<double> terms = sizes_;                 // unknowns that are 0 need no digits
+    for (std::size_t i = 0; i < terms.size(); ++i) terms[i] += thirteen_digits * equations_.norm(x_) * equations_.sizes().row[i];
+    found = condition(with_, b_, terms);
+    return found.length <= short_enough ? 0 : rounding * found.share;
+}
+
 /// Settles another x, and takes it if it is no worse.
 void Solution::try_from(std::vector<double> x)
 {

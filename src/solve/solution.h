@@ -28,8 +28,7 @@ private:
     void look();
     void iterate(std::vector<double> rest, const std::vector<double>& sizes, double* change);
     bool settle(std::vector<double>& x);
-    /// Above a half, x is nothing but rounding errors.
-    double change_by_rounding() const { return 0x1p-53 * condition(with_, sizes_); }
+    double change_by_rounding();
     bool is_refuted();
     void try_from(std::vector<double> x);
     void prove();
