@@ -64,12 +64,12 @@ Condition condition(const System& system, const double* b, const std::vector<dou
     turned.options.transposed = !system.options.transposed && !is_symmetric(system.matrix.type);
     turned.replaced = nullptr;
     turned.replaced = ReplacedPivots::of(turned).get();
-    constexpr double infinite = std::numeric_limits<double>::infinity();
-    if (turned.is_doubtful() && !system.is_doubtful()) return {infinite, infinite};
+    const std::vector<double> of_b = moduli({b, b + system.length()}, parts);
+    if (turned.is_doubtful() && !system.is_doubtful())              // the row is infinite
+        return {std::numeric_limits<double>::infinity(), change[most] / moduli(solved(system, random_right_side(system, of_b)), parts)[most]};
     std::vector<double> one(system.length());
     one[most * parts] = 1;
     const std::vector<double> row = moduli(solved(turned, std::move(one)), parts);
-    const std::vector<double> of_b = moduli({b, b + system.length()}, parts);
     const auto sum = [&](const std::vector<double>& parts) { return std::inner_product(row.begin(), row.end(), parts.begin(), 0.); };
     return {share.most[most] * std::max(change[most], sum(terms)), sum(terms) / sum(of_b)};
 }

@@ -36,13 +36,7 @@ Equations::Equations(const System& system)
 
 const Sizes& Equations::sizes()
 {
-    if (sizes_) return *sizes_;
-    Sizes& found = sizes_.emplace(Sizes{std::vector<double>(system_.analysis.n), std::vector<double>(system_.analysis.n)});
-    for_each_entry(system_.matrix, system_.options.transposed, [&](int i, int, double size) { found.row[i] = std::max(found.row[i], size); });
-    for_each_entry(system_.matrix, system_.options.transposed, [&](int i, int j, double size) {
-        if (size > 0) found.column[j] = std::max(found.column[j], size / found.row[i]);
-    });
-    return found;
+    return sizes_ ? *sizes_ : sizes_.emplace(sizes_by_row(system_.matrix, system_.options.transposed));
 }
 
 double Equations::norm(const double* x) { return (parts_ == 2 ? vx::norm<2> : vx::norm<1>)(length(), x, sizes().column.data()); }
@@ -58,7 +52,7 @@ Quality Equations::look(const double* b, const double* x, double* residual, doub
     const std::vector<double>& largest = this->sizes().row;
     double right_side = 0;
     for (std::int64_t i = 0; i < length(); ++i)
-        if (largest[i / parts_] > 0) right_side = std::max(right_side, std::abs(b[i]) / largest[i / parts_]);
+        right_side = std::max(right_side, std::abs(b[i]) / largest[i / parts_]);
     const double of_zeros = noise * std::min(norm(x), much * right_side);
     for (int i = 0; i < system_.analysis.n; ++i) sizes[i] += of_zeros * largest[i];
     result.backward = 0;
@@ -91,10 +85,9 @@ Fit Equations::without_held(const double* b, const double* x, const double* resi
     Fit fit;
     for (int i = 0; i < n; ++i) {
         if (is_held(i)) continue;
-        const double unit = largest[i] > 0 ? 1 / largest[i] : 1;
-        fit.residual = std::max(fit.residual, modulus(residual, i) * unit);
-        fit.right_side = std::max(fit.right_side, (modulus(b, i) + given[i]) * unit);
-        fit.terms = std::max(fit.terms, sizes[i] * unit);
+        fit.residual = std::max(fit.residual, modulus(residual, i) / largest[i]);
+        fit.right_side = std::max(fit.right_side, (modulus(b, i) + given[i]) / largest[i]);
+        fit.terms = std::max(fit.terms, sizes[i] / largest[i]);
     }
     return fit;
 }

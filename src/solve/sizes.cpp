@@ -31,6 +31,17 @@ Sizes sizes_of(const Scaling* scaling, int n)
     return scaling ? Sizes{inverse(scaling->row), inverse(scaling->column)} : Sizes{std::vector<double>(n, 1), std::vector<double>(n, 1)};
 }
 
+Sizes sizes_by_row(const Matrix& matrix, bool transposed)
+{
+    Sizes found{std::vector<double>(matrix.rows.n), std::vector<double>(matrix.rows.n)};
+    for_each_entry(matrix, transposed, [&](int i, int, double size) { found.row[i] = std::max(found.row[i], size); });
+    for_each_entry(matrix, transposed, [&](int i, int j, double size) {
+        if (size > 0) found.column[j] = std::max(found.column[j], size / found.row[i]);
+    });
+    for (std::vector<double>* const sizes : {&found.row, &found.column}) std::ranges::replace(*sizes, 0., 1.);
+    return found;
+}
+
 double largest_scaled(const Matrix& matrix, const Scaling* scaling)
 {
     double largest = 0;

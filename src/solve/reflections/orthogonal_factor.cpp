@@ -33,7 +33,14 @@ std::shared_ptr<const OrthogonalFactor> OrthogonalFactor::of(const Matrix& gener
     const auto structure = is_known ? std::move(earlier) : std::make_shared<const OrthogonalStructure>(general, threads);
     if (structure->work > most_work) return nullptr;
     check_memory(*structure, general.type);
-    return std::shared_ptr<const OrthogonalFactor>(new OrthogonalFactor(structure, general, fitted_to(general), threads));
+    const auto make = [&](Sizes sizes) { return std::shared_ptr<const OrthogonalFactor>(new OrthogonalFactor(structure, general, std::move(sizes), threads)); };
+    auto result = make(sizes_by_row(general));          // large numbers may hide what is small beside them, but for their own row
+    constexpr double good = 1e9, beyond_doubt = 1e6;    // condition, at most: of regular matrices, and where columns are missing
+    if (result->condition_ <= (result->missing_ > 0 ? beyond_doubt : good)) return result;
+    auto other = make(fitted_to(general));
+    constexpr double regular = 1e14;                    // above that, a column ought to be missing
+    const auto lack = [](const auto& factor) { return std::pair(factor->missing_ + (factor->condition_ > regular), factor->condition_); };
+    return lack(other) < lack(result) ? other : result;
 }
 
 OrthogonalFactor::OrthogonalFactor(std::shared_ptr<const OrthogonalStructure> structure, const Matrix& general, Sizes sizes, int threads)
