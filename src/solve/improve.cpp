@@ -39,7 +39,7 @@ private:
     bool is_open() const { return !std::ranges::all_of(answers_, &Answer::is_final); }
     bool will_do() const;
     void work_with(Pivots pivots);
-    void work_with(const System& with, Equations& equations);
+    void work_with(const System& with, Equations& equations, bool is_earlier = false);
     std::vector<double> solve_anew(const System& with, const std::vector<Answer*>& open);
 
     const System& system_;
@@ -51,7 +51,7 @@ private:
 };
 
 /// With the caller's factor, or another one, for all that need it.
-void Search::work_with(const System& with, Equations& equations)
+void Search::work_with(const System& with, Equations& equations, bool is_earlier)
 {
     const bool is_own = &with == &system_;
     std::vector<Answer*> open;
@@ -59,7 +59,8 @@ void Search::work_with(const System& with, Equations& equations)
         if (!answer.is_final) open.push_back(&answer);
     const std::size_t length = system_.length();
     const std::vector<double> anew = is_own ? std::vector<double>() : solve_anew(with, open);        // errors that hide from one may hide there from all
-    const Proof proof = is_own ? proof_for(with) : proof_for_other(with, system_);
+    Proof proof = is_own ? proof_for(with) : proof_for_other(with, system_);
+    proof.is_own |= is_earlier && with.perturbed() > 0;                  // its order was made for other values, so a new one may lose fewer pivots
     int steps = 0;
     for (std::size_t k = 0; k < open.size(); ++k) {
         Answer& answer = *open[k];
@@ -96,7 +97,7 @@ void Search::work_with(Pivots pivots)
     if (!other) return;
     const System with = with_factor(system_, *other);
     Equations equations(with);
-    work_with(with, equations);
+    work_with(with, equations, pivots == Pivots::earlier);
     if (!is_open()) note_success(system_.factor, *other);
     if (other->orthogonal && other->orthogonal->missing() > 0)
         for (Answer& answer : answers_) answer.is_final = true;         // no other factor can help
@@ -106,7 +107,7 @@ void Search::work_with(Pivots pivots)
 bool Search::will_do() const
 {
     constexpr double large = 1e9, huge = 1e10;          // operations, of which a factor without pivots may take a hundred times as many
-    constexpr int many = 1000;                          // matrices that an optimiser has in a row
+    constexpr int many = 10000;                         // matrices that an optimiser has in a row
     const double operations = first_.analysis.operations * (first_.factor.others->helped_before ? many : 1);
     const Verdict worst = first_.factor.summary.perturbed > 0 && operations > huge ? Verdict::singular : Verdict::digits_missing;
     return operations > large && std::ranges::all_of(answers_, [=](const Answer& a) { return a.is_final || a.best.verdict <= worst; });

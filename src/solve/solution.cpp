@@ -20,7 +20,7 @@ constexpr double half = 0.5;
 /// Whether b fits a singular matrix. A contradiction leaves more, but that may be little beside the terms of a long x.
 bool fits(const Quality& x)
 {
-    constexpr double all_digits = 1e-15;
+    constexpr double all_digits = 0x1p-52;
     return left_of_b(x) <= 1 || x.backward <= all_digits;
 }
 
@@ -83,11 +83,12 @@ void Solution::iterate(std::vector<double> rest, const std::vector<double>& size
 /// The most that rounding errors can change an unknown. Above a half, x is nothing but these.
 double Solution::change_by_rounding()
 {
-    constexpr double rounding = 0x1p-53, thirteen_digits = 1e-13, short_enough = 1e7;
+    constexpr double rounding = 0x1p-53, little = 1e-8, short_enough = 1e7;
     Condition found = condition(with_, b_, sizes_);
     if (!(rounding * found.share > half)) return rounding * found.share;
     std::vector<double> terms = sizes_;                 // unknowns that are 0 need no digits
-    for (std::size_t i = 0; i < terms.size(); ++i) terms[i] += thirteen_digits * equations_.norm(x_) * equations_.sizes().row[i];
+    const double size = little * equations_.norm(x_);
+    std::ranges::transform(terms, equations_.sizes().row, terms.begin(), [=](double own, double largest) { return own + size * largest; });
     found = condition(with_, b_, terms);
     return found.length <= short_enough ? 0 : rounding * found.share;
 }
@@ -98,7 +99,7 @@ void Solution::try_from(std::vector<double> x)
     if (!settle(x)) return;
     const Quality now = equations_.look(b_, x.data(), residual_.data(), sizes_.data());
     Proof proof = proof_;
-    proof.settles = with_.is_doubtful() ? fits(now) : change_by_rounding() <= half;
+    proof.settles = with_.is_doubtful() ? fits(now) : proof.is_in_series || change_by_rounding() <= half;
     if (judge(now, proof) > verdict()) return;
     std::ranges::copy(x, x_);
     proof_ = proof;
@@ -107,8 +108,8 @@ void Solution::try_from(std::vector<double> x)
 
 void Solution::prove()
 {
-    proof_.settles = false;
-    try_from({x_, x_ + equations_.length()});
+    proof_.settles = proof_.is_in_series && quality_.backward <= proof_.all_digits;
+    if (verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()});
     if (!with_.replaced || !with_.replaced->hides_some() || verdict() == Verdict::accepted) return;
     with_.wants_all = true;
     std::vector<double> x(equations_.length());
@@ -161,7 +162,7 @@ bool Solution::is_refuted()
 
 int Solution::improve()
 {
-    constexpr double some_digits = 3e-4, thirteen_digits = 1e-13;
+    constexpr double some_digits = 3e-4, thirteen_digits = 1e-13, nearly_all = 1e-6;
     if (with_.analysis.plan.unrefined && !with_.orthogonal) return 0;
     if (verdict() == Verdict::accepted && (proof_.is_regular || equations_.are_regular())) return 0;
     is_singular_ = with_.replaced && with_.replaced->is_singular();
@@ -177,6 +178,7 @@ int Solution::improve()
     int steps = is_exact() ? (prove(), 1) : refine();
     if (with_.factor.files && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()});
     if (lacks_columns()) steps += shorten();
+    if (!is_exact()) is_singular_ |= !proof_.is_own && left_of_b(quality_) <= nearly_all;           // chosen with more freedom, so many pivots vanish in singular matrices alone
     return steps;
 }
 
