@@ -315,6 +315,41 @@ TEST(Refinement, ExpectsNoDigitsOfNumbersThatVanish)
     EXPECT_LT(residual(p, x, b), 1e-14);
 }
 
+/// Finite element codes hold values by large numbers on the diagonal or by rows of the identity. Such an equation says nothing of the others: what they leave open
+/// has all its digits, refined or not.
+TEST(Refinement, KeepsDigitsBesideHeldValues)
+{
+    const struct { Vector matrix, held, exact; } cases[] = {
+        {{0.00147, 0, 0, -0.000712, -0.000964, -0.0011, 0, 0, 0, 1.19e-9, -6.35e-9, 4.8e-9, 7.97e-5, 0, 0.00166, 0, 0.000313, 0,
+          -5.34e-9, 0, 0, 8.62e-9, -3.47e-9, -7.71e-9, 0, 0, 0, 0, 0, -0.00104, 3.8e-9, 0, -1.65e-9, -2e-10, 0, 1.62e-8},
+         {0, 1, 0, 0, 1, 0}, {285, 328, -76, 247, 335, -71}},
+        {{98.03125, 4.5, -142.875, 0, -60.375, 4.5, 0, -415.75, -180, -22, -142.875, -415.75, 572.21875, -3.375, -26.25,
+          0, -180, -3.375, 81.015625, 0, -60.375, -22, -26.25, 0, 1152.46875},
+         {0, 1, 0, 0, 0}, {3, 1, 2, 5, 4}},
+    };
+    for (const auto& c : cases)
+        for (const double number : {0., 1e15, 1e30})                    // 0: a row of the identity, and a column where both are stored as one
+            for (const auto& [type, steps] : {std::pair(1, 0), {11, 0}, {11, -99}, {13, 0}, {13, -99}, {-2, 0}, {-2, -99}}) {
+                SCOPED_TRACE(testing::Message() << "held by " << number << ", type " << type << ", iparm(8) = " << steps);
+                const int n = int(c.exact.size());
+                std::vector<Entry> entries;
+                for (int i = 0; i < n; ++i)
+                    for (int j = 0; j < n; ++j) {
+                        const bool is_cleared = number == 0 && (c.held[i] || (type == -2 && c.held[j]));
+                        if (i == j && c.held[i]) entries.push_back({i, i, number == 0 ? 1 : number});
+                        else if (c.matrix[i * n + j] != 0 && !is_cleared) entries.push_back({i, j, c.matrix[i * n + j]});
+                    }
+                Problem p = from_entries(type, n, entries);
+                Vector exact(n * p.parts()), x;
+                for (int i = 0; i < n; ++i) exact[i * p.parts()] = c.exact[i];
+                Vector b = p.times(exact);
+                Solver s(type);
+                s.iparm(8) = steps;
+                ASSERT_EQ(s.call(13, p, b, x), 0);
+                expect_near(x, exact, 1e-7);
+            }
+}
+
 /// What is wrong in them is nothing beside b, and x is much too large.
 TEST(Refinement, RepairsSmallEquationsInSinglePrecision)
 {

@@ -384,6 +384,42 @@ TEST(Refinement, SolvesGoodMatricesAfterASingularOne)
     }
 }
 
+/// Smoothing of measurements: states of all times, and equations that lead from each to the next. Noise and the accuracy of sensors differ by many orders from matrix
+/// to matrix, and so do the pivots that are replaced.
+TEST(Refinement, SmoothsSeriesOfMeasurements)
+{
+    const struct { int states, times; unsigned seed; } cases[] = {{3, 20, 145}, {3, 40, 50}, {3, 40, 145}, {7, 40, 199}};
+    for (const auto& [states, times, seed] : cases) {
+        std::mt19937 random(seed);
+        const auto power = [&random](double from, double to) { return std::pow(10, from + (to - from) * (uniform(random) + 1) / 2); };
+        Solver s(-2);
+        for (int call = 0; call < 3; ++call) {
+            SCOPED_TRACE(testing::Message() << states << " states at " << times << " times, seed " << seed << ", matrix " << call);
+            const int all = states * times;
+            const double coupling = power(-3, -1);
+            Vector noise(states), x;
+            for (double& value : noise) value = power(-14, -2);
+            std::vector<Entry> entries;
+            for (int k = 0; k < times; ++k) {
+                const double error = power(-12, 2);                     // of the sensors at this time
+                for (int i = 0; i < states; ++i) {
+                    const int state = k * states + i, equation = all + state;
+                    const bool is_measured = uniform(random) < -0.4;
+                    entries.insert(entries.end(), {{state, state, 1e-9 + is_measured / error}, {state, equation, 1}, {equation, equation, -noise[i]}});
+                    if (k + 1 == times) continue;
+                    entries.push_back({state, equation + states, -1});
+                    if (i > 0) entries.push_back({state, equation + states - 1, -coupling});
+                }
+            }
+            Problem p = from_entries(-2, 2 * all, entries);
+            const Vector exact = random_vector(p.n, seed + call);
+            Vector b = p.times(exact);
+            ASSERT_EQ(s.call(call == 0 ? 13 : 23, p, b, x), 0);
+            expect_near(x, exact, 1e-3);
+        }
+    }
+}
+
 /// Multiple shooting: one component of the state grows from each interval to the next one, the other one decays. No pivot is small, but what they are
 /// multiplied by adds up.
 TEST(Refinement, HelpsPartialSolvesWhoseFactorHasGrown)

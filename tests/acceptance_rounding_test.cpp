@@ -4,7 +4,9 @@
 
 #include <cmath>
 #include <map>
+#include <tuple>
 
+#include "support/known.h"
 #include "support/solver.h"
 
 namespace vx::test {
@@ -193,6 +195,67 @@ TEST(Refinement, TellsContradictionsInTinyUnits)
         Vector b = c.b, x;
         EXPECT_EQ(Solver(c.type).call(13, p, b, x), -4) << "type " << c.type;
     }
+}
+
+/// No current leaves a conductor without earth, and no heat an insulated bar. Beside them, large numbers hold a temperature or the place of an end.
+TEST(Refinement, TellsContradictionsBesideHeldValues)
+{
+    constexpr double g = 5.8e7 / 3, stiffness = 1e11, force = 1e4;
+    const std::vector<Entry> conductor{{0, 0, 1e10}, {1, 1, g}, {1, 2, -g}, {2, 1, -g}, {2, 2, 2 * g}, {2, 3, -g}, {3, 2, -g}, {3, 3, 2 * g}, {3, 4, -g},
+                                       {4, 3, -g}, {4, 4, g}};
+    const std::vector<Entry> bar{{0, 0, 1e30}, {0, 1, -stiffness}, {0, 2, force}, {0, 3, force}, {1, 0, -stiffness}, {1, 1, stiffness}, {1, 2, -force}, {1, 3, -force},
+                                 {2, 2, 1000}, {2, 3, -1000}, {3, 2, -1000}, {3, 3, 1000}};
+    const struct { std::vector<int> types; int matching; std::vector<Entry> matrix; Vector b; } cases[] = {
+        {{-2, 6, 11, 13}, 0, conductor, {3e12, 0, 0, 0, 1000}}, {{11, 13}, 1, bar, {1e30, 0, 0, 1}}};
+    for (const auto& c : cases)
+        for (const int type : c.types) {
+            Problem p = from_entries(type, int(c.b.size()), c.matrix);
+            Vector b(p.n * p.parts()), x;
+            for (int i = 0; i < p.n; ++i) b[i * p.parts()] = c.b[i];
+            Solver s(type);
+            s.iparm(13) = c.matching;
+            EXPECT_EQ(s.call(13, p, b, x), -4) << "type " << type << ", " << p.n << " equations";
+        }
+}
+
+/// 1 - P of a Markov chain: pairs of states, each left for the next one with a probability of about `rate`. The last pair is left for good, or never.
+Problem pairs_of_states(int type, int pairs, double rate, bool ends, unsigned seed)
+{
+    const int n = 2 * pairs;
+    const Vector random = random_vector(3 * n, seed);
+    std::vector<Entry> entries;
+    for (int i = 0; i < n; ++i) {
+        const bool is_last = i >= n - 2;
+        const double within = 0.505 + 0.495 * random[i], onwards = is_last && !ends ? 0 : rate * (1 + random[n + i] / 2);
+        entries.insert(entries.end(), {{i, i, within + onwards}, {i, i ^ 1, -within}});
+        if (!is_last) entries.push_back({i, (i | 1) + 1 + (random[2 * n + i] > 0), -onwards});
+    }
+    return from_entries(type, n, entries);
+}
+
+/// Where rates are so small that doubles hardly tell them, an error is better than a wrong time.
+TEST(Refinement, TellsLongTimesToAbsorptionFromEndlessOnes)
+{
+    for (const double rate : {1e-6, 1e-10, 1e-12, 3e-13})
+        for (const auto& [type, matching, steps] : {std::tuple(1, 0, 0), {11, 1, 0}, {11, 0, 0}, {13, 1, 0}, {11, 1, -99}})
+            for (unsigned seed = 1; seed <= 10; ++seed) {
+                const bool is_certain = rate >= 1e-12;
+                if (steps < 0 && !is_certain) continue;
+                SCOPED_TRACE(testing::Message() << "rate " << rate << ", type " << type << ", iparm(13) = " << matching << ", iparm(8) = " << steps << ", seed " << seed);
+                Problem p = pairs_of_states(type, 8, rate, true, seed), endless = pairs_of_states(type, 8, rate, false, seed);
+                Vector b(p.n * p.parts()), x;
+                for (int i = 0; i < p.n; ++i) b[i * p.parts()] = 1;
+                Solver s(type);
+                s.iparm(13) = matching;
+                s.iparm(8) = steps;
+                const int error = s.call(13, p, b, x);
+                if (is_certain) { EXPECT_EQ(error, 0); }
+                if (error == 0) {
+                    const Known known(p);
+                    EXPECT_LT(known.error(x.data(), known.solution(b.data(), false), false, std::vector<char>(p.n, true)), 1e-3);
+                }
+                if (steps == 0) { EXPECT_EQ(s.call(13, endless, b, x), -4); }
+            }
 }
 
 /// A chain in steep units, then two networks without a fixed potential. The solution of the chain is so large that rounding errors hide most of b. That
