@@ -67,26 +67,29 @@ Fit Equations::without_held(const double* b, const double* x, const double* resi
     constexpr double next_to_nothing = 1e-8, ten_digits = 1e-10;
     const int n = system_.analysis.n;
     const auto modulus = [this](const double* v, int i) { return parts_ == 2 ? std::hypot(v[2 * i], v[2 * i + 1]) : std::abs(v[i]); };
-    std::vector<double> most(n), value(n);
+    std::vector<double> right_side(n), most(n), value(n);
     std::vector<int> unknown(n);
-    for_each_entry(system_.matrix, system_.options.transposed, [&](int i, int j, double size) {
-        if (const double term = size * modulus(x, j); term > most[i]) most[i] = term, unknown[i] = j;
-    });
+    int held = 0;                                       // at most
+    const auto may_hold = [&](int i) { return sizes[i] <= (2 + next_to_nothing) * right_side[i]; };
+    for (int i = 0; i < n; ++i) held += sizes[i] <= (2 + next_to_nothing) * (right_side[i] = modulus(b, i));
+    if (held > 0)
+        for_each_entry(system_.matrix, system_.options.transposed, [&](int i, int j, double size) {
+            if (const double term = may_hold(i) ? size * modulus(x, j) : 0; term > most[i]) most[i] = term, unknown[i] = j;
+        });
     const auto is_held = [&](int i) {
-        const double right_side = modulus(b, i);
-        if (most[i] == 0) return right_side <= ten_digits * all.right_side;
-        return sizes[i] - right_side - most[i] <= next_to_nothing * right_side && modulus(residual, i) < ten_digits * right_side;
+        if (!may_hold(i)) return false;
+        if (most[i] == 0) return right_side[i] <= ten_digits * all.right_side;
+        return sizes[i] - right_side[i] - most[i] <= next_to_nothing * right_side[i] && modulus(residual, i) < ten_digits * right_side[i];
     };
-    int held = 0;
     for (int i = 0; i < n; ++i)
-        if (is_held(i)) value[unknown[i]] = modulus(x, unknown[i]), ++held;
+        if (is_held(i)) value[unknown[i]] = modulus(x, unknown[i]);
     const std::vector<double> given = held > 0 ? product_.sums_of_moduli(value) : std::vector<double>(n);
     const std::vector<double>& largest = this->sizes().row;
     Fit fit;
     for (int i = 0; i < n; ++i) {
         if (is_held(i)) continue;
         fit.residual = std::max(fit.residual, modulus(residual, i) / largest[i]);
-        fit.right_side = std::max(fit.right_side, (modulus(b, i) + given[i]) / largest[i]);
+        fit.right_side = std::max(fit.right_side, (right_side[i] + given[i]) / largest[i]);
         fit.terms = std::max(fit.terms, sizes[i] / largest[i]);
     }
     return fit;
