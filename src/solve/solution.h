@@ -25,6 +25,13 @@ private:
     /// Whether the factor is that of the matrix, but for rounding errors.
     bool is_exact() const { return with_.orthogonal ? !lacks_columns() : with_.perturbed() == 0; }
 
+    /// Whether another factor would take more time than iterations, which need many solves, or memory that isn't there.
+    bool iterates() const
+    {
+        constexpr double steps = 300;                   // operations for an entry of the factor
+        return with_.factor.files || (with_.perturbed() > 0 && with_.analysis.operations > steps * with_.analysis.fill_in());
+    }
+
     void look();
     void iterate(std::vector<double> rest, const std::vector<double>& sizes, double* change);
     bool settle(std::vector<double>& x);
