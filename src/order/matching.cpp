@@ -9,6 +9,7 @@
 #include <span>
 #include <utility>
 
+#include "base/vectorized.h"
 #include "sparse/group.h"
 #include "sparse/permutation.h"
 #include "sparse/priority_queue.h"
@@ -419,6 +420,12 @@ bool has_moderate_prices(const Matching& matching)
     return std::ranges::all_of(matching.row_log, is_moderate) && std::ranges::all_of(matching.column_log, is_moderate);
 }
 
+VECTORIZED void round_to(double unit, Buffer<double>& weight)
+{
+    const double shifter = 0x1.8p52 * unit;             // has no room for smaller digits
+    for (std::size_t k = 0; k < weight.size(); ++k) weight[k] = weight[k] + shifter - shifter;
+}
+
 /// Where entries differ a little, as on uneven grids, each search goes through most of the matrix to save next to nothing. With rounded weights many
 /// paths cost the same, and the nearest ends it. No scaled entry is above 1, and matched ones are hardly smaller.
 Matching match_roughly(const Weights& weights)
@@ -426,7 +433,7 @@ Matching match_roughly(const Weights& weights)
     constexpr double unit = 1. / 16;
     const std::int64_t entries = weights.start.back();
     Weights rounded{weights.columns, weights.start, Buffer<int>(weights.column), Buffer<double>(weights.weight)};
-    for (std::int64_t k = 0; k < entries; ++k) rounded.weight[k] = std::round(weights.weight[k] / unit) * unit;
+    round_to(unit, rounded.weight);
     Matching matching = without_matches(weights.rows(), weights.columns);
     Assignment assignment(rounded, matching);
     if (!assignment.begin(entries + 10000)) assignment.finish();
@@ -669,28 +676,35 @@ std::vector<double> mirrored_units(const Weights& weights, const Buffer<double>&
         for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k)
             if (weights.column[k] != i) heaviest[i] = std::max(heaviest[i], mean[k]);
     const auto is_small = [&](int i, std::int64_t k) { return mean[k] < std::min(heaviest[i], heaviest[weights.column[k]]) - small; };
-    double farthest = 0;
-    for (int i = 0; i < n; ++i)
-        for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k)
-            farthest = std::max(farthest, is_small(i, k) ? 0 : std::abs(mean[k] - weights.weight[k]));
-    if (farthest <= small) return unit;                 // as they are
+    bool differ = false;
+    for (int i = 0; i < n && !differ; ++i)
+        for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) differ |= std::abs(mean[k] - weights.weight[k]) > small && !is_small(i, k);
+    if (!differ) return unit;
 
     std::vector<char> seen(n);
-    std::vector<Step> next, later;
-    for (int first = 0; first < n; ++first) {
-        next.push_back({first, 0});
-        while (!next.empty() || !later.empty()) {
-            std::vector<Step>& steps = next.empty() ? later : next;
-            const auto [i, log] = steps.back();
-            steps.pop_back();
-            if (std::exchange(seen[i], 1)) continue;
-            unit[i] = log;
-            for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) {
-                const int j = weights.column[k];
-                if (!seen[j]) (is_small(i, k) ? later : next).push_back({j, log + mean[k] - weights.weight[k]});
-            }
+    std::vector<int> reached;
+    std::vector<Step> later;
+    for (int first = 0; first < n; ++first)
+        for (later.push_back({first, 0}); !later.empty();) {
+            const auto [root, log] = later.back();
+            later.pop_back();
+            if (std::exchange(seen[root], 1)) continue;
+            unit[root] = log;
+            reached.assign(1, root);
+            for (std::size_t next = 0; next < reached.size(); ++next)
+                for (std::int64_t i = reached[next], k = weights.start[i]; k < weights.start[i + 1]; ++k) {
+                    const int j = weights.column[k];
+                    if (seen[j]) continue;
+                    const double there = unit[i] + mean[k] - weights.weight[k];
+                    if (is_small(int(i), k)) {
+                        later.push_back({j, there});
+                    } else {
+                        seen[j] = 1;
+                        unit[j] = there;
+                        reached.push_back(j);
+                    }
+                }
         }
-    }
     return unit;
 }
 
@@ -738,8 +752,7 @@ std::optional<Matching> match_mirrored(const Weights& weights, std::span<const i
     if (!held.empty()) mean = mean_within(held);
     if (mean.size() == 0) return {};
     const std::vector<double> unit = mirrored_units(*own, mean);
-    constexpr double step = 1. / 1024;                  // of rounded weights: many paths cost the same then, and a matching is found sooner
-        for (std::size_t k = 0; k < mean.size(); ++k) mean[k] = std::round(mean[k] / step) * step;
+    round_to(1. / 1024, mean);                          // many paths cost the same then, and a matching is found sooner
     Matching matching = match_by_column({own->columns, own->start, Buffer<int>(own->column), std::move(mean), true});
     if (!is_perfect(matching)) return {};
     for (int i = 0; i < weights.rows(); ++i) {

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/vectorized.h"
+#include "sparse/permutation.h"
 #include "sparse/values.h"
 
 namespace vx {
@@ -102,24 +103,28 @@ bool share_with_columns(const Matrix& matrix, int leading, std::span<const int> 
     constexpr double least = 1e-8;                      // what counts: rows may have nothing else
     const double most = matched_row.empty() ? 1 + 1e-12 : std::numeric_limits<double>::infinity();
     const Rows& rows = matrix.rows;
-    const auto row_of = [&](int j) { return matched_row.empty() ? j : matched_row[j]; };
+    std::vector<int> column_of = identity(leading);
+    for (int j = 0; j < leading && !matched_row.empty(); ++j) column_of[matched_row[j]] = j;
     std::vector<double> in_row(rows.n, least), in_column(rows.n, least);
-    const bool none_exceeds = with_magnitudes(matrix, [&](const auto& magnitude) {
+    const bool none_exceeds = with_magnitudes(matrix, [&, across = scaling.column.data(), beside = in_column.data()](const auto& magnitude) {
         for (int i = 0; i < leading; ++i) {
-            for (int k = rows.first(i), end = rows.end(i); k < end; ++k) {
+            const double factor = scaling.row[i];
+            double largest = least;
+            for (int k = rows.first(i), end = rows.end(i), own = column_of[i]; k < end; ++k) {
                 const int j = rows.column(k);
-                const double size = j >= leading || row_of(j) == i ? 0 : magnitude(k) * scaling.row[i] * scaling.column[j];
-                in_row[i] = std::max(in_row[i], size);
-                in_column[j] = std::max(in_column[j], size);
+                const double size = (j < leading) & (j != own) ? magnitude(k) * factor * across[j] : 0;
+                largest = std::max(largest, size);
+                beside[j] = std::max(beside[j], size);
             }
-            if (in_row[i] > most) return false;
+            if (largest > most) return false;
+            in_row[i] = largest;
         }
         return true;
     });
-    for (int j = 0; j < leading && none_exceeds; ++j) {
-        const double more = std::sqrt(in_column[j] / in_row[row_of(j)]);
-        scaling.row[row_of(j)] *= more;
-        scaling.column[j] /= more;
+    for (int i = 0; i < leading && none_exceeds; ++i) {
+        const double more = std::sqrt(in_column[column_of[i]] / in_row[i]);
+        scaling.row[i] *= more;
+        scaling.column[column_of[i]] /= more;
     }
     return none_exceeds;
 }
