@@ -170,7 +170,7 @@ template <class OrderBy> Ordering order_groups(const Pattern& graph, const Group
 /// Minimum degree for pairs that stay together. Empty where that leaves more than a little to do, or somebody wants another method.
 Ordering order_cheap_pairs(const Pattern& graph, const Groups& groups, const OrderingOptions& options)
 {
-    const double little = 300. * graph.n, most = 15 * little;           // operations, with a pair counted as one equation. The latter include what it takes to find the order
+    const double little = 1000. * graph.n, most = 5 * little;           // operations, with a pair counted as one equation. The latter include what it takes to find the order
     if (options.method != Plan::Method::dissection || options.small_domains) return {};
     bool is_cheap = false;
     Ordering result = order_groups(graph, groups, [&](const Pattern& g, std::span<const int>) {
@@ -195,7 +195,7 @@ Ordering order_pairs(const Pattern& graph, int leading, bool symmetric, const Pa
     Ordering together = symmetric ? find(true) : order_cheap_pairs(graph, group_pairs(leading, pairs, true), options);
     if (symmetric ? work(together) < much * graph.n : !together.perm.empty()) return together;
     const Ordering free = find(false);
-    const double least = work(free);
+    const double least = free.operations > 0 ? free.operations : work(free);
     Ordering waiting = pairs.constraints().delayed(free);
     if (work(waiting) <= highest_price * least) return waiting;
     return symmetric ? together : find(true);
