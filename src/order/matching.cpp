@@ -647,39 +647,42 @@ std::vector<double> mirrored_units(const Weights& weights, const Buffer<double>&
     constexpr double small = 2 * std::numbers::ln2;     // beside the largest one of both equations
     struct Step { int column; double unit; };
     const int n = weights.rows();
-    std::vector<double> heaviest(n, -largest), unit(n);
-    for (int i = 0; i < n; ++i)
-        for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k)
-            if (weights.column[k] != i) heaviest[i] = std::max(heaviest[i], mean[k]);
-    const auto is_small = [&](int i, std::int64_t k) { return mean[k] < std::min(heaviest[i], heaviest[weights.column[k]]) - small; };
+    std::vector<double> heaviest(n);
+    for (int i = 0; i < n; ++i) {
+        double most = -largest;
+        for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) most = std::max(most, weights.column[k] == i ? -largest : mean[k]);
+        heaviest[i] = most - small;
+    }
+    const auto is_small = [&](int i, std::int64_t k) { return mean[k] < std::min(heaviest[i], heaviest[weights.column[k]]); };
     bool differ = false;
     for (int i = 0; i < n && !differ; ++i)
         for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) differ |= std::abs(mean[k] - weights.weight[k]) > small && !is_small(i, k);
-    if (!differ) return unit;
+    if (!differ) return std::vector<double>(n);
 
-    std::vector<char> seen(n);
+    std::vector<double> unit(n, largest);               // not reached yet
     std::vector<int> reached;
     std::vector<Step> later;
     for (int first = 0; first < n; ++first)
         for (later.push_back({first, 0}); !later.empty();) {
             const auto [root, log] = later.back();
             later.pop_back();
-            if (std::exchange(seen[root], 1)) continue;
+            if (unit[root] != largest) continue;
             unit[root] = log;
             reached.assign(1, root);
-            for (std::size_t next = 0; next < reached.size(); ++next)
-                for (std::int64_t i = reached[next], k = weights.start[i]; k < weights.start[i + 1]; ++k) {
+            for (std::size_t next = 0; next < reached.size(); ++next) {
+                const int i = reached[next];
+                for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) {
                     const int j = weights.column[k];
-                    if (seen[j]) continue;
+                    if (unit[j] != largest) continue;
                     const double there = unit[i] + mean[k] - weights.weight[k];
-                    if (is_small(int(i), k)) {
+                    if (is_small(i, k)) {
                         later.push_back({j, there});
                     } else {
-                        seen[j] = 1;
                         unit[j] = there;
                         reached.push_back(j);
                     }
                 }
+            }
         }
     return unit;
 }
