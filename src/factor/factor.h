@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -55,7 +56,7 @@ struct OtherFactors {
     std::shared_ptr<const ReplacedPivots> replaced[2];      // and where pivots were replaced
     std::shared_ptr<const Analysis> helped_before;  // of one that helped with earlier values; null: none did
     std::shared_ptr<const Analysis> helps;          // the same for these values
-    double growth[2] = {};                          // of solutions, of transposed systems, too: see growth(). 0: nobody asked
+    std::atomic<signed char> is_regular[2] = {-1, -1};      // whether rounding errors leave some digits of any solution, of transposed systems, too. -1: nobody asked
 };
 
 /// The numerical factor of one matrix number. Solves only read it, so threads may share it.

@@ -15,10 +15,6 @@ struct Condition {
 /// terms: |A|·|x| + |b|.
 Condition condition(const System& system, const double* b, const std::vector<double>& terms);
 
-/// How much larger than b the terms of equations can get, at most, in the units in which that is least. What is moderate is sure to have no weak directions.
-constexpr double moderate_growth = 1e10;
-double growth(const System& system, Product& product);
-
 struct Accuracy {
     double condition;           // of the matrix: that of a random solution, which is as long as any
     double backward;            // what a solve leaves of an equation, as a share of its terms

@@ -114,12 +114,12 @@ void Equations::find_residual(const double* b, const double* x, const double* re
 
 bool Equations::are_regular()
 {
+    constexpr double some_digits = 3e-4 / 0x1p-53;      // are left of any x
     if (fingerprint(system_.matrix) != system_.factor.matrix) return true;          // nobody can tell
     OtherFactors& others = *system_.factor.others;
-    const std::lock_guard lock(others.mutex);
-    double& growth = others.growth[system_.options.transposed];
-    if (growth == 0) growth = vx::growth(system_, product_);
-    return growth <= moderate_growth;
+    std::atomic<signed char>& known = others.is_regular[system_.options.transposed];             // whoever finds it first, it is the same
+    if (known < 0) known = !system_.is_doubtful() && accuracy(system_).condition <= some_digits;
+    return known > 0;
 }
 
 } // namespace vx

@@ -26,13 +26,13 @@ struct Quality {
 /// What is asked of x, and what the factor that it comes from has shown.
 struct Proof {
     double equations = 1e-10;       // the largest |r| / s for the first condition
-    double rounding = 1e-13;        // and for the second one
+    double rounding = 1e-13;        // the same for an x that needs no step more
     double all_digits = 1e-14;      // above that a nearly singular matrix is worth another step
     bool is_own = true;             // the factor is that of the caller. Others may find a better x
     bool is_in_series = false;      // earlier matrices needed other factors, as an optimiser's do near the end: it wants moderate steps
     bool is_doubtful = false;       // pivots were replaced: the matrix may be nearly singular
     bool is_regular = false;        // pivots are too much alike for that, or singular matrices of this type have no factor
-    std::optional<bool> settles = {};      // whether refinement with exact residuals does, if that was asked
+    std::optional<bool> settles = {};      // whether the other conditions hold, if somebody looked
 };
 
 /// What is asked of an x from this factor: less of one in single precision, three digits and six; more where pivots were replaced.
@@ -43,7 +43,7 @@ Proof proof_for_other(const System& with, const System& callers);
 
 enum class Verdict {
     accepted,           // error 0, like the next two
-    digits_missing,     // x is short and meets the first condition, but not the second
+    digits_missing,     // x is short and meets the first condition, but another step would help
     singular,           // x meets b as a whole, but not each equation, and the matrix may be singular
     wrong,              // none of these: error -4, or -2 if there was no memory for another factor
     contradiction       // error -4 at once. Some combination of equations has no unknowns left, but a part of b, or b isn't finite
