@@ -6,6 +6,7 @@
 
 #include "base/vectorized.h"
 #include "solve/condition.h"
+#include "solve/replaced_pivots.h"
 #include "sparse/huge_solutions.h"
 
 namespace vx {
@@ -112,13 +113,15 @@ void Equations::find_residual(const double* b, const double* x, const double* re
     product_.residual(1, rest, residual, residual);
 }
 
-bool Equations::are_regular()
+bool Equations::are_regular(bool otherwise)
 {
-    constexpr double some_digits = 3e-4 / 0x1p-53;      // are left of any x
-    if (fingerprint(system_.matrix) != system_.factor.matrix) return true;          // nobody can tell
+    constexpr double some_digits = 3e-4;                // are left of any x
+    const double rounding = system_.factor.options.single_precision ? 0x1p-24 : 0x1p-53;
+    if (fingerprint(system_.matrix) != system_.factor.matrix) return otherwise;
     OtherFactors& others = *system_.factor.others;
     std::atomic<signed char>& known = others.is_regular[system_.options.transposed];             // whoever finds it first, it is the same
-    if (known < 0) known = !system_.is_doubtful() && accuracy(system_).condition <= some_digits;
+    const bool hides_some = system_.replaced && system_.replaced->hides_some();         // which a random solution lacks, too
+    if (known < 0) known = !system_.is_doubtful() && !hides_some && rounding * accuracy(system_).condition <= some_digits;
     return known > 0;
 }
 

@@ -34,8 +34,8 @@ public:
     /// The largest |x|, each unknown by its largest share in an equation.
     double norm(const double* x);
 
-    /// Whether the matrix has no weak directions: then any x that meets the equations is right. Found once for each factor.
-    bool are_regular();
+    /// Whether the matrix has no weak directions: then any x that meets the equations is right. Found once for each factor. otherwise: if the factor is that of another matrix.
+    bool are_regular(bool otherwise);
 
     Product& product() { return product_; }
     std::int64_t length() const { return system_.length(); }

@@ -167,7 +167,11 @@ int Solution::improve()
 {
     constexpr double some_digits = 3e-4, thirteen_digits = 1e-13, nearly_all = 1e-6;
     if (with_.analysis.plan.unrefined && !with_.orthogonal) return 0;
-    if (verdict() == Verdict::accepted && (proof_.is_regular || equations_.are_regular())) return 0;
+    if (proof_.is_regular && verdict() == Verdict::accepted) return 0;
+    if (quality_.backward <= proof_.all_digits && equations_.are_regular(verdict() == Verdict::accepted)) {
+        proof_.settles = true;
+        return 0;
+    }
     is_singular_ = with_.replaced && with_.replaced->is_singular();
     if (!proof_.is_in_series) {                         // an optimiser's b is mostly noise then
         const double change = is_exact() && quality_.backward <= thirteen_digits ? change_by_rounding() : 0;

@@ -41,12 +41,15 @@ public:
     /// The columns that have a worse verdict, or leave more than `most` of an equation where the matrix may be nearly singular.
     std::vector<int> beyond(Verdict worst, double most = std::numeric_limits<double>::infinity())
     {
-        const auto is = [&](const Fit& fit) { return judge({fit.backward, fit, fit}, proof_) <= worst; };
+        const auto is = [&](const Fit& fit, const Proof& proof) { return judge({fit.backward, fit, fit}, proof) <= worst; };
+        Proof regular = proof_;                         // any x that meets the equations is right then, however long it is
+        regular.settles = true;
+        regular.is_in_series = false;
         std::vector<int> result;
         for (int k = 0; k < std::ssize(fits_); ++k) {
             const Fit& fit = fits_[k];
-            const bool holds = is(fit);
-            if (!holds || (!proof_.is_regular && (fit.backward > most || !equations_.are_regular()))) result.push_back(k);
+            if (proof_.is_regular && is(fit, proof_)) continue;
+            if (fit.backward > most || !is(fit, regular) || !equations_.are_regular(is(fit, proof_))) result.push_back(k);
         }
         return result;
     }
