@@ -36,8 +36,6 @@ public:
 
     /// Whether the matrix is singular, but for rounding errors of its entries.
     bool is_singular() const { return has(Weak::null); }
-    /// Whether x may be far off though it fits.
-    bool is_nearly_singular() const { return has(Weak::weak); }
     /// Whether x may lack what only rounding errors of other entries could hide.
     bool hides_some() const { return has(Weak::hidden); }
 
