@@ -70,8 +70,9 @@ Condition condition(const System& system, const double* b, const std::vector<dou
     std::vector<double> one(system.length());
     one[most * parts] = 1;
     const std::vector<double> row = moduli(solved(turned, std::move(one)), parts);
-    const auto sum = [&](const std::vector<double>& parts) { return std::inner_product(row.begin(), row.end(), parts.begin(), 0.); };
-    return {share.most[most] * std::max(change[most], sum(terms)), sum(terms) / sum(of_b)};
+    const auto product = [&](const std::vector<double>& sizes) { return std::inner_product(row.begin(), row.end(), sizes.begin(), 0.); };
+    const double all = product(terms);
+    return {share.most[most] * std::max(change[most], all), all / product(of_b)};
 }
 
 Accuracy accuracy(const System& system)

@@ -50,6 +50,7 @@ private:
     const System system_;
     const int parts_;                           // numbers in a value
     Product product_;
+    std::optional<bool> has_own_factor_;        // whether the factor is that of this matrix; null: nobody asked
     std::optional<Sizes> sizes_;                // the largest entry of each equation, and the largest share of each unknown; null: nobody needed them
 };
 
