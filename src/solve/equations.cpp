@@ -4,43 +4,16 @@
 #include <cmath>
 #include <limits>
 
-#include "base/vectorized.h"
 #include "solve/condition.h"
 #include "solve/replaced_pivots.h"
 #include "sparse/huge_solutions.h"
 
 namespace vx {
 
-namespace {
-
-/// The largest |v(i)| · unit(i). parts: numbers in a value.
-template <int parts> VECTORIZED double norm(std::int64_t length, const double* v, const double* unit)
-{
-    constexpr int at_once = 16;                         // one maximum would wait for each comparison
-    double lanes[at_once] = {};
-    std::int64_t i = 0;
-    for (; i + at_once <= length; i += at_once)
-        for (int lane = 0; lane < at_once; ++lane) {
-            const double value = std::abs(v[i + lane]) * unit[(i + lane) / parts];
-            lanes[lane] = value > lanes[lane] ? value : lanes[lane];
-        }
-    for (; i < length; ++i) lanes[0] = std::max(lanes[0], std::abs(v[i]) * unit[i / parts]);
-    return *std::max_element(lanes, lanes + at_once);
-}
-
-} // namespace
-
 Equations::Equations(const System& system)
     : system_(system), parts_(vx::parts(system.matrix.type)), product_(system.matrix, system.options.transposed, system.options.threads)
 {
 }
-
-const Sizes& Equations::sizes()
-{
-    return sizes_ ? *sizes_ : sizes_.emplace(sizes_by_row(system_.matrix, system_.options.transposed));
-}
-
-double Equations::norm(const double* x) { return (parts_ == 2 ? vx::norm<2> : vx::norm<1>)(length(), x, sizes().column.data()); }
 
 /// Rounding is all that is left of equations whose exact terms are 0: `noise` times the largest terms elsewhere. Long solutions, whose terms are much larger than b, excuse nothing.
 Quality Equations::look(const double* b, const double* x, double* residual, double* sizes)
@@ -50,11 +23,11 @@ Quality Equations::look(const double* b, const double* x, double* residual, doub
     Quality result;
     product_.residual(1, x, b, residual, &result.all, sizes);
     if (!std::isfinite(result.all.backward)) return result;
-    const std::vector<double>& largest = this->sizes().row;
-    double right_side = 0;
-    for (std::int64_t i = 0; i < length(); ++i)
-        right_side = std::max(right_side, std::abs(b[i]) / largest[i / parts_]);
-    const double of_zeros = noise * std::min(norm(x), much * right_side);
+    const std::vector<double>& largest = this->largest();
+    double right_side = 0, terms = 0;
+    for (std::int64_t i = 0; i < length(); ++i) right_side = std::max(right_side, std::abs(b[i]) / largest[i / parts_]);
+    for (int i = 0; i < system_.analysis.n; ++i) terms = std::max(terms, sizes[i] / largest[i]);
+    const double of_zeros = noise * std::min(terms, much * right_side);
     for (int i = 0; i < system_.analysis.n; ++i) sizes[i] += of_zeros * largest[i];
     result.backward = 0;
     for (std::int64_t i = 0; i < length(); ++i) result.backward = std::max(result.backward, std::abs(residual[i]) / std::max(sizes[i / parts_], least * std::max(largest[i / parts_], 1.)));
@@ -85,7 +58,7 @@ Fit Equations::without_held(const double* b, const double* x, const double* resi
     for (int i = 0; i < n; ++i)
         if (is_held(i)) value[unknown[i]] = modulus(x, unknown[i]);
     const std::vector<double> given = held > 0 ? product_.sums_of_moduli(value) : std::vector<double>(n);
-    const std::vector<double>& largest = this->sizes().row;
+    const std::vector<double>& largest = this->largest();
     Fit fit;
     for (int i = 0; i < n; ++i) {
         if (is_held(i)) continue;

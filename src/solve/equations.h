@@ -31,8 +31,8 @@ public:
 
     /// A·v beside |A|·|v|, the largest of each, equations divided by these sizes.
     Fit image(const double* v, const std::vector<double>& sizes);
-    /// The largest |x|, each unknown by its largest share in an equation.
-    double norm(const double* x);
+    /// The largest |A|·|x| of an equation, in relation to its largest entry.
+    double norm(const double* x) { return image(x, largest()).terms; }
 
     /// Whether the matrix has no weak directions: then any x that meets the equations is right. Found once for each factor. otherwise: if the factor is that of another matrix.
     bool are_regular(bool otherwise);
@@ -41,8 +41,8 @@ public:
     std::int64_t length() const { return system_.length(); }
     int parts() const { return parts_; }
 
-    /// The largest entry of each equation, and the largest share of each unknown in one.
-    const Sizes& sizes();
+    /// The largest entry of each equation, 1 without any.
+    const std::vector<double>& largest() { return largest_.empty() ? largest_ = largest_by_row(system_.matrix, system_.options.transposed) : largest_; }
 
 private:
     Fit without_held(const double* b, const double* x, const double* residual, const double* sizes, const Fit& all);
@@ -51,7 +51,7 @@ private:
     const int parts_;                           // numbers in a value
     Product product_;
     std::optional<bool> has_own_factor_;        // whether the factor is that of this matrix; null: nobody asked
-    std::optional<Sizes> sizes_;                // the largest entry of each equation, and the largest share of each unknown; null: nobody needed them
+    std::vector<double> largest_;               // entries; empty: nobody needed them
 };
 
 } // namespace vx

@@ -31,14 +31,19 @@ Sizes sizes_of(const Scaling* scaling, int n)
     return scaling ? Sizes{inverse(scaling->row), inverse(scaling->column)} : Sizes{std::vector<double>(n, 1), std::vector<double>(n, 1)};
 }
 
-Sizes sizes_by_row(const Matrix& matrix, bool transposed)
+std::vector<double> largest_by_row(const Matrix& matrix, bool transposed)
 {
-    Sizes found{std::vector<double>(matrix.rows.n), std::vector<double>(matrix.rows.n)};
-    for_each_entry(matrix, transposed, [&](int i, int, double size) { found.row[i] = std::max(found.row[i], size); });
-    for_each_entry(matrix, transposed, [&](int i, int j, double size) {
-        if (size > 0) found.column[j] = std::max(found.column[j], size / found.row[i]);
-    });
-    for (std::vector<double>* const sizes : {&found.row, &found.column}) std::ranges::replace(*sizes, 0., 1.);
+    std::vector<double> found(matrix.rows.n);
+    for_each_entry(matrix, transposed, [&](int i, int, double size) { found[i] = std::max(found[i], size); });
+    std::ranges::replace(found, 0., 1.);
+    return found;
+}
+
+Sizes sizes_by_row(const Matrix& matrix)
+{
+    Sizes found{largest_by_row(matrix), std::vector<double>(matrix.rows.n)};
+    for_each_entry(matrix, false, [&](int i, int j, double size) { found.column[j] = std::max(found.column[j], size / found.row[i]); });
+    std::ranges::replace(found.column, 0., 1.);
     return found;
 }
 

@@ -91,7 +91,7 @@ double Solution::change_by_rounding()
     if (!(rounding * found.share > half)) return rounding * found.share;
     std::vector<double> terms = sizes_;                 // unknowns that are 0 need no digits
     const double size = little * equations_.norm(x_);
-    std::ranges::transform(terms, equations_.sizes().row, terms.begin(), [=](double own, double largest) { return own + size * largest; });
+    std::ranges::transform(terms, equations_.largest(), terms.begin(), [=](double own, double largest) { return own + size * largest; });
     found = conditions(with_, {b_}, terms)[0];
     return found.length <= short_enough ? 0 : rounding * found.share;
 }
