@@ -116,7 +116,7 @@ std::vector<int> uncertain(const System& system, Equations& equations, const std
     std::vector<const double*> right_sides;
     std::vector<double> terms, residual(length), sizes(system.analysis.n);
     for (const int k : columns) {
-        const bool is_precise = equations.look(b + k * length, x + k * length, residual.data(), sizes.data()).backward <= all_digits;
+        const bool is_precise = equations.compare(b + k * length, x + k * length, residual.data(), sizes.data()).backward <= all_digits;
         (is_precise ? open : result).push_back(k);
         if (!is_precise) continue;
         right_sides.push_back(b + k * length);

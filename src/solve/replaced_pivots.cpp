@@ -171,7 +171,7 @@ void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& w
     for (std::int64_t i = 0; i < length_; ++i)
         if (size_of(i) < noise * longest) v[i] = rest[i] = 0;       // rounding errors would decide what b contradicts
     const Fit all = equations.image(v.data(), sizes_.row);
-    equations.look(none.data(), v.data(), left.data(), sizes.data());
+    equations.compare(none.data(), v.data(), left.data(), sizes.data());
     equations.find_residual(none.data(), v.data(), rest.data(), left.data());
     const Place& place = places_[weak.place];
     const Complex image = -value(&left[place.equation]);
