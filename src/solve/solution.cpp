@@ -173,10 +173,9 @@ int Solution::improve()
         return 0;
     }
     is_singular_ = with_.replaced && with_.replaced->is_singular();
-    if (!proof_.is_in_series) {                         // an optimiser's b is mostly noise then
-        is_contradiction_ = (is_exact() && quality_.backward <= thirteen_digits && change_by_rounding() > half) || (verdict() > Verdict::digits_missing && is_refuted());
-        if (is_contradiction_) return 0;
-    }
+    const Verdict moderate = proof_.is_in_series ? Verdict::singular : Verdict::digits_missing;         // an optimiser's b is mostly noise then
+    is_contradiction_ = (!proof_.is_in_series && is_exact() && quality_.backward <= thirteen_digits && change_by_rounding() > half) || (verdict() > moderate && is_refuted());
+    if (is_contradiction_) return 0;
     int steps = is_exact() ? (prove(), 1) : refine();
     if (iterates() && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()});
     if (lacks_columns()) steps += shorten();
