@@ -45,18 +45,29 @@ Quality Equations::look(const double* b, const double* x, double* residual, doub
 /// Equations that hold the value of an unknown, and nothing else to speak of, say nothing of others, however large they are.
 Fit Equations::without_held(const double* b, const double* x, const double* residual, const double* sizes, const Fit& all)
 {
-    constexpr double next_to_nothing = 1e-8, ten_digits = 1e-10;
+    constexpr double next_to_nothing = 1e-8, ten_digits = 1e-10, all_digits = 1e-11, rounding = 0x1p-53;
     const int n = system_.analysis.n;
     const auto modulus = [this](const double* v, int i) { return parts_ == 2 ? std::hypot(v[2 * i], v[2 * i + 1]) : std::abs(v[i]); };
     std::vector<double> right_side(n), most(n), value(n);
     std::vector<int> unknown(n);
     int held = 0;                                       // at most
     const auto may_hold = [&](int i) { return sizes[i] <= (2 + next_to_nothing) * right_side[i]; };
-    for (int i = 0; i < n; ++i) held += sizes[i] <= (2 + next_to_nothing) * (right_side[i] = modulus(b, i));
-    if (held > 0)
-        for_each_entry(system_.matrix, system_.options.transposed, [&](int i, int j, double size) {
-            if (const double term = may_hold(i) ? size * modulus(x, j) : 0; term > most[i]) most[i] = term, unknown[i] = j;
-        });
+    const std::vector<double>& largest = this->largest();
+    Fit fit;
+    const auto add = [&](int i, double of_b) {
+        fit.residual = std::max(fit.residual, modulus(residual, i) / largest[i]);
+        fit.right_side = std::max(fit.right_side, of_b / largest[i]);
+        fit.terms = std::max(fit.terms, sizes[i] / largest[i]);
+    };
+    for (int i = 0; i < n; ++i) {
+        right_side[i] = modulus(b, i);
+        held += may_hold(i);
+        add(i, may_hold(i) ? 0 : right_side[i]);
+    }
+    if (held == 0 || fit.residual + rounding * fit.terms <= all_digits * fit.right_side) return fit;        // as nearly always
+    for_each_entry(system_.matrix, system_.options.transposed, [&](int i, int j, double size) {
+        if (const double term = may_hold(i) ? size * modulus(x, j) : 0; term > most[i]) most[i] = term, unknown[i] = j;
+    });
     const auto is_held = [&](int i) {
         if (!may_hold(i)) return false;
         if (most[i] == 0) return right_side[i] <= ten_digits * all.right_side;
@@ -64,15 +75,10 @@ Fit Equations::without_held(const double* b, const double* x, const double* resi
     };
     for (int i = 0; i < n; ++i)
         if (is_held(i)) value[unknown[i]] = modulus(x, unknown[i]);
-    const std::vector<double> given = held > 0 ? product_.sums_of_moduli(value) : std::vector<double>(n);
-    const std::vector<double>& largest = this->largest();
-    Fit fit;
-    for (int i = 0; i < n; ++i) {
-        if (is_held(i)) continue;
-        fit.residual = std::max(fit.residual, modulus(residual, i) / largest[i]);
-        fit.right_side = std::max(fit.right_side, (right_side[i] + given[i]) / largest[i]);
-        fit.terms = std::max(fit.terms, sizes[i] / largest[i]);
-    }
+    const std::vector<double> given = product_.sums_of_moduli(value);
+    fit = {};
+    for (int i = 0; i < n; ++i)
+        if (!is_held(i)) add(i, right_side[i] + given[i]);
     return fit;
 }
 
