@@ -45,7 +45,7 @@ Quality Equations::look(const double* b, const double* x, double* residual, doub
 /// Equations that hold the value of an unknown, and nothing else to speak of, say nothing of others, however large they are.
 Fit Equations::without_held(const double* b, const double* x, const double* residual, const double* sizes, const Fit& all)
 {
-    constexpr double next_to_nothing = 1e-8, ten_digits = 1e-10, all_digits = 1e-11, rounding = 0x1p-53;
+    constexpr double next_to_nothing = 1e-8, ten_digits = 1e-10, well_enough = 1e-8, rounding = 0x1p-53;
     const int n = system_.analysis.n;
     const auto modulus = [this](const double* v, int i) { return parts_ == 2 ? std::hypot(v[2 * i], v[2 * i + 1]) : std::abs(v[i]); };
     std::vector<double> right_side(n), most(n), value(n);
@@ -64,7 +64,7 @@ Fit Equations::without_held(const double* b, const double* x, const double* resi
         held += may_hold(i);
         add(i, may_hold(i) ? 0 : right_side[i]);
     }
-    if (held == 0 || fit.residual + rounding * fit.terms <= all_digits * fit.right_side) return fit;        // as nearly always
+    if (held == 0 || fit.residual + rounding * fit.terms <= well_enough * fit.right_side) return fit;        // as nearly always
     for_each_entry(system_.matrix, system_.options.transposed, [&](int i, int j, double size) {
         if (const double term = may_hold(i) ? size * modulus(x, j) : 0; term > most[i]) most[i] = term, unknown[i] = j;
     });
