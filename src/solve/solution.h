@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "solve/condition.h"
@@ -33,8 +34,8 @@ private:
     }
 
     void look();
-    void iterate(std::vector<double> rest, const std::vector<double>& sizes, double* change);
-    bool settle(std::vector<double>& x);
+    void iterate(std::vector<double> rest, double* change);
+    std::optional<Quality> settle(std::vector<double>& x);
     double change_by_rounding();
     bool is_refuted();
     void try_from(std::vector<double> x);
