@@ -180,7 +180,7 @@ int Solution::improve()
     int steps = is_exact() ? (prove(), 1) : refine();
     if (iterates() && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()});
     if (lacks_columns()) steps += shorten();
-    if (!is_exact()) is_singular_ |= !proof_.is_own && left_of_b(quality_) <= nearly_all;           // chosen with more freedom, so many pivots vanish in singular matrices alone
+    if (!proof_.is_own) is_singular_ |= is_exact() ? proof_.is_in_series : left_of_b(quality_) <= nearly_all;           // chosen with more freedom, so many pivots vanish in singular matrices alone
     return steps;
 }
 
