@@ -112,7 +112,7 @@ void Solution::try_from(std::vector<double> x)
 
 void Solution::prove()
 {
-    proof_.settles = proof_.is_in_series && quality_.backward <= proof_.all_digits;
+    proof_.settles = is_singular_ ? fits(quality_) : proof_.is_in_series && quality_.backward <= proof_.all_digits;
     if (verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()});
     if (!with_.replaced || !with_.replaced->hides_some() || verdict() == Verdict::accepted) return;
     with_.wants_all = true;
