@@ -21,4 +21,7 @@ struct Accuracy {
 };
 Accuracy accuracy(const System& system);
 
+/// Whether solves with a factor leave next to nothing of the leading equations, without those of a Schur complement.
+bool is_precise(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);
+
 } // namespace vx

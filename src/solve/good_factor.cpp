@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/error.h"
-#include "solve/error_bounds.h"
+#include "solve/condition.h"
 #include "solve/replaced_pivots.h"
 #include "solve/singular.h"
 #include "solve/sizes.h"
@@ -71,7 +71,7 @@ bool make_factor(Job job, const FactorUse& use, Factor& factor)
     const bool has_grown = found.perturbed > ReplacedPivots::most || (found.perturbed == 0 && found.largest_pivot > 1e8);
     if (may_analyse && analysis.plan.prefers_diagonal && has_grown) return false;
     const bool may_be_outdated = !use.is_refined && analysis.plan.schur == 0 && has_old_matching(analysis, factor);
-    factor.summary.doubtful = may_be_outdated && (found.perturbed > 0 || found.largest_pivot > 1e4) && !is_stable(job.matrix, analysis, factor);
+    factor.summary.doubtful = may_be_outdated && (found.perturbed > 0 || found.largest_pivot > 1e4) && !is_precise(job.matrix, analysis, factor, job.threads);
     return !factor.summary.doubtful || !may_analyse;
 }
 
