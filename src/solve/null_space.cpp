@@ -22,8 +22,9 @@ NullSpace::NullSpace(const System& system, Equations& equations) : unit_(system.
 {
     constexpr int passes = 2;
     constexpr double nothing = 1e-12;
+    const auto is_short = [](const Fit& image) { return image.residual <= nothing * image.terms; };
     constexpr std::int64_t some = 8;
-    const std::int64_t room = std::max(some, system.analysis.fill_in() / system.length());        // takes no more memory than the factor
+    const std::int64_t room = system.orthogonal ? std::max(some, system.analysis.fill_in() / system.length()) : 1;       // takes no more memory than the factor
     const Sizes sizes = fitted_to(system.matrix, system.options.transposed);
     for (std::size_t i = 0; i < unit_.size(); ++i) unit_[i] = sizes.column[i / equations.parts()];
     while (std::ssize(vectors_) < room) {
@@ -38,11 +39,40 @@ NullSpace::NullSpace(const System& system, Equations& equations) : unit_(system.
             const double size = norm(v);
             for (std::size_t i = 0; i < v.size(); ++i) v[i] /= size * unit_[i];
         }
-        const Fit image = equations.image(v.data(), sizes.row);
-        if (!(image.residual <= nothing * image.terms)) return;
+        if (!(system.orthogonal ? is_short(equations.image(v.data(), sizes.row)) : is_exact(equations, v))) return;
         for (std::size_t i = 0; i < v.size(); ++i) v[i] *= unit_[i];
         vectors_.push_back(std::move(v));
     }
+}
+
+/// Whether rounding errors are all that the matrix makes of v in any equation. Takes them out of v.
+bool NullSpace::is_exact(Equations& equations, std::vector<double>& v) const
+{
+    constexpr double rounding = 3e-14, noise = 1e-12;
+    double longest = 0;
+    for (std::size_t i = 0; i < v.size(); ++i) longest = std::max(longest, std::abs(v[i]) * unit_[i]);
+    for (std::size_t i = 0; i < v.size(); ++i)
+        if (std::abs(v[i]) * unit_[i] <= noise * longest) v[i] = 0;
+    const std::vector<double> none(v.size());
+    std::vector<double> left(v.size()), terms(v.size() / equations.parts());
+    return equations.compare(none.data(), v.data(), left.data(), terms.data()).backward <= rounding;
+}
+
+bool NullSpace::contradicts(const double* b, const std::vector<double>& sizes, bool is_hermitian) const
+{
+    constexpr double much = 1e-6, rounding = 1e-10;
+    const std::size_t parts = unit_.size() / sizes.size();
+    const auto value = [=](const double* x, std::size_t i) { return Complex(x[i], parts == 2 ? x[i + 1] : 0); };
+    return std::ranges::any_of(vectors_, [&](const std::vector<double>& vector) {
+        Complex part = 0;
+        double noise = 0;
+        for (std::size_t i = 0; i < vector.size(); i += parts) {
+            const Complex own = value(vector.data(), i) / unit_[i], right = value(b, i);
+            part += (is_hermitian ? std::conj(own) : own) * right;
+            noise += std::abs(own) * (much * std::abs(right) + rounding * sizes[i / parts]);
+        }
+        return std::abs(part) > noise;
+    });
 }
 
 void NullSpace::leave_out_of(std::vector<double>& v) const

@@ -7,7 +7,8 @@
 
 namespace vx {
 
-/// What a singular matrix doesn't notice in x, where its orthogonal factor lacks columns. Solutions without it are as short as possible, in units that make unknowns comparable.
+/// What a singular matrix doesn't notice in x: all of it where its orthogonal factor lacks columns, so that solutions can be as short as possible, in units that make unknowns
+/// comparable. Else a random part of it, which tells contradictions.
 class NullSpace {
 public:
     /// Found when a solve needs it, and kept with the factor.
@@ -15,9 +16,13 @@ public:
 
     void leave_out(int columns, double* x) const;
 
+    /// Whether b contradicts the equations of the transposed system. sizes: how much the terms of each equation may add up to.
+    bool contradicts(const double* b, const std::vector<double>& sizes, bool is_hermitian) const;
+
 private:
     NullSpace(const System& system, Equations& equations);
 
+    bool is_exact(Equations& equations, std::vector<double>& v) const;
     void leave_out_of(std::vector<double>& v) const;
 
     std::vector<double> unit_;                          // by number of x

@@ -157,11 +157,15 @@ int Solution::shorten()
 /// Whether a combination of equations has no unknowns left, but a part of b.
 bool Solution::is_refuted()
 {
-    if (!with_.replaced) return false;
+    if (with_.factor.summary.perturbed == 0) return false;
     System transposed = with_;
     transposed.options.transposed = !with_.options.transposed && !is_symmetric(with_.matrix.type);
-    const auto left = ReplacedPivots::of(transposed);
-    return left && left->contradicts(b_, sizes_, is_hermitian(with_.matrix.type));
+    if (const auto left = ReplacedPivots::of(transposed)) return left->contradicts(b_, sizes_, is_hermitian(with_.matrix.type));
+    transposed.replaced = nullptr;
+    Equations equations(transposed);
+    std::vector<double> sizes = equations_.largest();   // of b, as x may be endless
+    for (double& size : sizes) size *= quality_.others.right_side;
+    return NullSpace::of(transposed, equations)->contradicts(b_, sizes, is_hermitian(with_.matrix.type));
 }
 
 int Solution::improve()
