@@ -1,6 +1,8 @@
 #include "solve/null_space.h"
 
+#include <algorithm>
 #include <mutex>
+#include <span>
 #include <utility>
 
 #include "base/random.h"
@@ -58,18 +60,18 @@ bool NullSpace::is_exact(Equations& equations, std::vector<double>& v) const
     return equations.compare(none.data(), v.data(), left.data(), terms.data()).backward <= rounding;
 }
 
-bool NullSpace::contradicts(const double* b, const std::vector<double>& sizes, bool is_hermitian) const
+bool NullSpace::contradicts(const double* b, int parts, bool is_hermitian) const
 {
-    constexpr double much = 1e-6, rounding = 1e-10;
-    const std::size_t parts = unit_.size() / sizes.size();
+    constexpr double much = 1e-6, next_to_nothing = 1e-10;
     const auto value = [=](const double* x, std::size_t i) { return Complex(x[i], parts == 2 ? x[i + 1] : 0); };
+    const double rest = next_to_nothing * largest(std::span(b, unit_.size()));          // where callers mean 0
     return std::ranges::any_of(vectors_, [&](const std::vector<double>& vector) {
         Complex part = 0;
         double noise = 0;
         for (std::size_t i = 0; i < vector.size(); i += parts) {
             const Complex own = value(vector.data(), i) / unit_[i], right = value(b, i);
             part += (is_hermitian ? std::conj(own) : own) * right;
-            noise += std::abs(own) * (much * std::abs(right) + rounding * sizes[i / parts]);
+            noise += std::abs(own) * (much * std::abs(right) + rest);
         }
         return std::abs(part) > noise;
     });

@@ -16,8 +16,8 @@ public:
 
     void leave_out(int columns, double* x) const;
 
-    /// Whether b contradicts the equations of the transposed system. sizes: how much the terms of each equation may add up to.
-    bool contradicts(const double* b, const std::vector<double>& sizes, bool is_hermitian) const;
+    /// Whether b contradicts the equations of the transposed system. parts: numbers in a value.
+    bool contradicts(const double* b, int parts, bool is_hermitian) const;
 
 private:
     NullSpace(const System& system, Equations& equations);

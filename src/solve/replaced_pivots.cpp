@@ -190,29 +190,6 @@ void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& w
     }
 }
 
-bool ReplacedPivots::contradicts(const double* b, const std::vector<double>& sizes, bool is_hermitian) const
-{
-    constexpr double much = 1e-6, rounding = 1e-12, ten_digits = 1e-10, eleven_digits = 1e-11;
-    return std::ranges::any_of(weak_, [&](const Weak& weak) {
-        if (weak.kind != Weak::null) return false;
-        double noise = 0, right_side = 0, size = 0, longest = 0;
-        for (std::int64_t i = 0; i < length_; ++i) longest = std::max(longest, std::abs(weak.vector[i]) * sizes_.column[i / parts_]);
-        Complex part = 0;
-        int count = 0;
-        for (std::int64_t i = 0; i < length_; i += parts_) {
-            const Complex own = value(&weak.vector[i]), right = value(&b[i]);
-            part += (is_hermitian ? std::conj(own) : own) * right;
-            const bool is_small = std::abs(own) < eleven_digits * longest / sizes_.column[i / parts_];         // so that little of it is certain
-            noise += std::abs(own) * ((is_small ? 2 : much) * std::abs(right) + rounding * sizes[i / parts_]);
-            right_side = std::max(right_side, std::abs(right));
-            size += std::abs(own);
-            count += own != 0.;
-        }
-        if (count == 1) noise = ten_digits * size * right_side;         // an equation without unknowns
-        return std::abs(part) > noise;
-    });
-}
-
 /// By the inertia of [M U; Uᵀ D⁻¹], once as that of M and C, once as that of D and A. Without the places of weak directions, C lacks their part of D⁻¹.
 int ReplacedPivots::more_negative() const
 {

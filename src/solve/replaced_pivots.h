@@ -42,10 +42,6 @@ public:
     /// The negative eigenvalues of a real symmetric matrix, less those of the factor's product. Eigenvalues of 0 have the sign that their pivot got.
     int more_negative() const;
 
-    /// Whether b contradicts the equations of the transposed system: a null vector is a combination of these that has no unknowns left, but a part of b.
-    /// sizes: how much the terms of each equation add up to.
-    bool contradicts(const double* b, const std::vector<double>& sizes, bool is_hermitian) const;
-
 private:
     /// Where a pivot was replaced, as numbers of b and x. root: of |d|, in units of the equation and of the unknown.
     struct Place { std::int64_t equation, unknown; double equation_root, unknown_root; bool is_negative; };

@@ -160,12 +160,11 @@ bool Solution::is_refuted()
     if (with_.factor.summary.perturbed == 0) return false;
     System transposed = with_;
     transposed.options.transposed = !with_.options.transposed && !is_symmetric(with_.matrix.type);
-    if (const auto left = ReplacedPivots::of(transposed)) return left->contradicts(b_, sizes_, is_hermitian(with_.matrix.type));
-    transposed.replaced = nullptr;
+    const auto replaced = ReplacedPivots::of(transposed);
+    if (replaced && !replaced->is_singular()) return false;
+    transposed.replaced = replaced.get();
     Equations equations(transposed);
-    std::vector<double> sizes = equations_.largest();   // of b, as x may be endless
-    for (double& size : sizes) size *= quality_.others.right_side;
-    return NullSpace::of(transposed, equations)->contradicts(b_, sizes, is_hermitian(with_.matrix.type));
+    return NullSpace::of(transposed, equations)->contradicts(b_, equations.parts(), is_hermitian(with_.matrix.type));
 }
 
 int Solution::improve()
