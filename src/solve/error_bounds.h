@@ -8,16 +8,13 @@
 namespace vx {
 
 /// What rounding can do to any solution with a factor. Once that is known, most equations need no residual to tell that they hold, and solves
-/// of very sparse systems take a fifth less time.
-///
-/// Who solves L·U·x = b gets b - A·x of some roundings times |L|·|U|·|x| at most, which is no more than |L|·|U|·1 times the largest x.
-/// With L·D·Lᵀ, |D|·|Lᵀ| stands for |U|. Complex numbers count as two, their parts.
+/// of very sparse systems take a fifth less time. Errors of random solutions tell it, in relation to the largest unknown. Complex numbers count as two, their parts.
 class ErrorBounds {
 public:
     static constexpr double backward_tolerance = 1e-10, little = 1e-8;
 
     /// The matrix must be that of the factor, which has double precision and lies in memory, and is none of Cholesky's.
-    ErrorBounds(const Matrix& matrix, const Analysis& analysis, const Factor& factor, bool transposed);
+    ErrorBounds(const Matrix& matrix, const Analysis& analysis, const Factor& factor, const SolveOptions& options);
 
     /// Whether they are those of transposed systems.
     bool transposed() const { return transposed_; }
