@@ -98,7 +98,7 @@ void Search::work_with(Pivots pivots)
     const System with = with_factor(system_, *other);
     Equations equations(with);
     work_with(with, equations, pivots == Pivots::earlier);
-    if (!is_open()) note_success(system_.factor, *other);
+    if (std::ranges::all_of(answers_, [](const Answer& answer) { return answer.is_final && answer.best.verdict < Verdict::wrong; })) note_success(system_.factor, *other);
     if (other->orthogonal && other->orthogonal->missing() > 0)
         for (Answer& answer : answers_) answer.is_final = true;         // no other factor can help
 }

@@ -50,8 +50,6 @@ private:
     struct Weak {
         std::vector<double> vector;             // a null vector, or what x gets of this direction for each part of what its place adds to the equation
         int place;                              // whose equation is left out of C. There, an unknown of the direction is 0 instead
-        std::int64_t unknown;                   // that of the pivot
-        Complex replaced;                       // and what the factor has too much of it
         enum { null, hidden, weak } kind;       // hidden: rounding errors of other entries could make it a null vector
     };
 
@@ -61,7 +59,6 @@ private:
     Complex value(const double* x) const { return {x[0], parts_ == 2 ? x[1] : 0}; }
     void find_weak(const System& system, Block<double> d);
     std::pair<int, int> find_largest(bool is_alike) const;
-    void free_largest(Complex turn, Weak& weak);
     void invert(Block<const double> d);
     void look_at(const System& system, Equations& equations, Weak& weak);
     void add(int count, const double* z, const double* t, double* x) const;
