@@ -160,7 +160,7 @@ bool Solution::is_refuted()
     System transposed = with_;
     transposed.options.transposed = !with_.options.transposed && !is_symmetric(with_.matrix.type);
     const auto replaced = ReplacedPivots::of(transposed);
-    if (replaced && !replaced->is_singular()) return false;
+    if (replaced ? !replaced->is_singular() : verdict() <= Verdict::singular) return false;        // or nobody knows
     transposed.replaced = replaced.get();
     Equations equations(transposed);
     return NullSpace::of(transposed, equations)->contradicts(b_, equations.parts(), is_hermitian(with_.matrix.type));
