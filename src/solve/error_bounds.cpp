@@ -47,10 +47,10 @@ ErrorBounds::ErrorBounds(const Matrix& matrix, const Analysis& a, const Factor& 
     constexpr int trials = 3;
     constexpr double most = 100, rounding = 0x1p-53;    // times what random solutions show
     const int parts = vx::parts(matrix.type);
-    const Sizes sizes = sizes_of(factor.scaling.get(), a.n);
+    const Sizes sizes = sizes_of(factor.scaling.get(), a.n, transposed_);
     Product product(matrix, transposed_, options.threads);
     std::vector<double> x(unit_.size()), b(x.size()), left(x.size()), terms(a.n);
-    for (std::size_t i = 0; i < x.size(); ++i) unit_[i] = (transposed_ ? sizes.row : sizes.column)[i / parts];
+    for (std::size_t i = 0; i < x.size(); ++i) unit_[i] = sizes.column[i / parts];
     for (int trial = 0; trial < trials; ++trial) {
         for (std::size_t i = 0; i < x.size(); ++i) x[i] = random_number(trial * x.size() + i, -1, 1) / unit_[i];
         product.multiply(1, x.data(), b.data());

@@ -27,7 +27,8 @@ NullSpace::NullSpace(const System& system, Equations& equations) : unit_(system.
     const auto is_short = [](const Fit& image) { return image.residual <= nothing * image.terms; };
     constexpr std::int64_t some = 8;
     const std::int64_t room = system.orthogonal ? std::max(some, system.analysis.fill_in() / system.length()) : 1;       // takes no more memory than the factor
-    const Sizes sizes = fitted_to(system.matrix, system.options.transposed);
+    const bool transposed = system.options.transposed;
+    const Sizes sizes = system.orthogonal ? fitted_to(system.matrix, transposed) : sizes_of(system.factor.scaling.get(), system.analysis.n, transposed);
     for (std::size_t i = 0; i < unit_.size(); ++i) unit_[i] = sizes.column[i / equations.parts()];
     while (std::ssize(vectors_) < room) {
         std::vector<double> v(unit_.size()), others(v.size());

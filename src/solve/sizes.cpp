@@ -26,9 +26,10 @@ Sizes fitted_to(const Matrix& matrix, bool transposed)
     return {inverse(std::move(fitted.row)), inverse(std::move(fitted.column))};
 }
 
-Sizes sizes_of(const Scaling* scaling, int n)
+Sizes sizes_of(const Scaling* scaling, int n, bool transposed)
 {
-    return scaling ? Sizes{inverse(scaling->row), inverse(scaling->column)} : Sizes{std::vector<double>(n, 1), std::vector<double>(n, 1)};
+    if (!scaling) return {std::vector<double>(n, 1), std::vector<double>(n, 1)};
+    return {inverse(transposed ? scaling->column : scaling->row), inverse(transposed ? scaling->row : scaling->column)};
 }
 
 std::vector<double> largest_by_row(const Matrix& matrix, bool transposed)

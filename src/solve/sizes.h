@@ -10,8 +10,8 @@ namespace vx {
 /// What rows and columns are divided by to become comparable. Symmetric matrices have the same sizes on both sides.
 struct Sizes { std::vector<double> row, column; };
 
-/// The sizes that a scaling of n equations was made for; null: none, so all are 1.
-Sizes sizes_of(const Scaling* scaling, int n);
+/// The sizes of op(A) that a scaling of n equations was made for; null: none, so all are 1.
+Sizes sizes_of(const Scaling* scaling, int n, bool transposed = false);
 
 /// Those that leave a largest entry of about 1 in each row and column of op(A).
 Sizes fitted_to(const Matrix& matrix, bool transposed = false);
