@@ -87,13 +87,14 @@ void Solution::iterate(std::vector<double> rest, double* change)
 /// The most that rounding errors can change an unknown. Above a half, x is nothing but these.
 double Solution::change_by_rounding()
 {
-    constexpr double rounding = 0x1p-53, little = 1e-8;
-    const double change = rounding * conditions(with_, sizes_)[0];
-    if (change <= half) return change;
+    constexpr double rounding = 0x1p-53, little = 1e-8, short_enough = 1e7;
+    Condition found = conditions(with_, {b_}, sizes_)[0];
+    if (!(rounding * found.share > half)) return rounding * found.share;
     std::vector<double> terms = sizes_;                 // unknowns that are 0 need no digits
     const double size = little * equations_.norm(x_);
     std::ranges::transform(terms, equations_.largest(), terms.begin(), [=](double own, double largest) { return own + size * largest; });
-    return rounding * conditions(with_, terms)[0];
+    found = conditions(with_, {b_}, terms)[0];
+    return found.length <= short_enough ? 0 : rounding * found.share;
 }
 
 /// Settles another x, and takes it if it is no worse.
