@@ -88,12 +88,13 @@ void ReplacedPivots::find_weak(const System& system, Block<double> d)
         const auto [at, place] = find_largest(is_alike);
         const double size = std::abs(inverse_[at]);
         if (size <= much) break;
-        Weak weak{std::vector<double>(length_), place, Weak::null};
+        Weak weak{std::vector<double>(length_), place, places_[place].unknown, 0, Weak::null};
         add(d.cols, z_.data(), &inverse_[at - at % d.cols], weak.vector.data());        // a null vector, if it is so much longer than others
         for (double& part : weak.vector) part /= inverse_[at];
         const Fit image = equations.image(weak.vector.data(), sizes_.row);
         if ((is_alike || size < infinite) && !(image.residual <= next_to_nothing * image.terms)) break;
         double* const own = d.column(place * parts_);
+        if (!is_alike) free_largest(value(own + place * parts_), weak);
         std::fill_n(own, d.rows * parts_, 0.);          // as for an infinite pivot: the unknown is 0
         invert(d);
         look_at(system, equations, weak);
@@ -115,6 +116,20 @@ std::pair<int, int> ReplacedPivots::find_largest(bool is_alike) const
         result = {i, place};
     }
     return result;
+}
+
+/// Makes the largest unknown of the direction 0, not that of the pivot. turn: of its place
+void ReplacedPivots::free_largest(Complex turn, Weak& weak)
+{
+    Place& place = places_[weak.place];
+    std::int64_t largest = 0;
+    const auto size = [&](std::int64_t i) { return std::abs(weak.vector[i]) * sizes_.column[i / parts_]; };
+    for (std::int64_t i = 0; i < length_; ++i)
+        if (size(i) > size(largest)) largest = i;
+    const std::int64_t unknown = largest - largest % parts_;
+    if (unknown != place.unknown) weak.replaced = place.unknown_root * std::conj(turn);
+    place.unknown = unknown;
+    place.unknown_root = 1 / std::abs(weak.vector[largest]);
 }
 
 /// Inverts C = D⁻¹ - Vᵀ·Z
@@ -175,6 +190,29 @@ void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& w
     }
 }
 
+bool ReplacedPivots::contradicts(const double* b, const std::vector<double>& sizes, bool is_hermitian) const
+{
+    constexpr double much = 1e-6, rounding = 1e-12, ten_digits = 1e-10, eleven_digits = 1e-11;
+    return std::ranges::any_of(weak_, [&](const Weak& weak) {
+        if (weak.kind != Weak::null) return false;
+        double noise = 0, right_side = 0, size = 0, longest = 0;
+        for (std::int64_t i = 0; i < length_; ++i) longest = std::max(longest, std::abs(weak.vector[i]) * sizes_.column[i / parts_]);
+        Complex part = 0;
+        int count = 0;
+        for (std::int64_t i = 0; i < length_; i += parts_) {
+            const Complex own = value(&weak.vector[i]), right = value(&b[i]);
+            part += (is_hermitian ? std::conj(own) : own) * right;
+            const bool is_small = std::abs(own) < eleven_digits * longest / sizes_.column[i / parts_];         // so that little of it is certain
+            noise += std::abs(own) * ((is_small ? 2 : much) * std::abs(right) + rounding * sizes[i / parts_]);
+            right_side = std::max(right_side, std::abs(right));
+            size += std::abs(own);
+            count += own != 0.;
+        }
+        if (count == 1) noise = ten_digits * size * right_side;         // an equation without unknowns
+        return std::abs(part) > noise;
+    });
+}
+
 /// By the inertia of [M U; Uᵀ D⁻¹], once as that of M and C, once as that of D and A. Without the places of weak directions, C lacks their part of D⁻¹.
 int ReplacedPivots::more_negative() const
 {
@@ -216,7 +254,7 @@ void ReplacedPivots::make_good(bool wants_all, int columns, double* x) const
         }
         add(count, z_.data(), t.data(), x);
         std::vector<Complex> left;                      // of what the factor has too much, where another unknown is 0
-        for (const Weak& weak : weak_) left.push_back(value(&t[weak.place * parts_]));
+        for (const Weak& weak : weak_) left.push_back(value(&t[weak.place * parts_]) - weak.replaced * value(&x[weak.unknown]));
         for (std::size_t k = 0; k < weak_.size(); ++k) {
             const Weak& weak = weak_[k];
             if (weak.kind == Weak::null) left[k] = -value(&x[places_[weak.place].unknown]);          // which rounding errors made of 0

@@ -42,6 +42,10 @@ public:
     /// The negative eigenvalues of a real symmetric matrix, less those of the factor's product. Eigenvalues of 0 have the sign that their pivot got.
     int more_negative() const;
 
+    /// Whether b contradicts the equations of the transposed system: a null vector is a combination of these that has no unknowns left, but a part of b.
+    /// sizes: how much the terms of each equation add up to.
+    bool contradicts(const double* b, const std::vector<double>& sizes, bool is_hermitian) const;
+
 private:
     /// Where a pivot was replaced, as numbers of b and x. root: of |d|, in units of the equation and of the unknown.
     struct Place { std::int64_t equation, unknown; double equation_root, unknown_root; bool is_negative; };
@@ -50,6 +54,8 @@ private:
     struct Weak {
         std::vector<double> vector;             // a null vector, or what x gets of this direction for each part of what its place adds to the equation
         int place;                              // whose equation is left out of C. There, an unknown of the direction is 0 instead
+        std::int64_t unknown;                   // that of the pivot
+        Complex replaced;                       // and what the factor has too much of it
         enum { null, hidden, weak } kind;       // hidden: rounding errors of other entries could make it a null vector
     };
 
@@ -59,6 +65,7 @@ private:
     Complex value(const double* x) const { return {x[0], parts_ == 2 ? x[1] : 0}; }
     void find_weak(const System& system, Block<double> d);
     std::pair<int, int> find_largest(bool is_alike) const;
+    void free_largest(Complex turn, Weak& weak);
     void invert(Block<const double> d);
     void look_at(const System& system, Equations& equations, Weak& weak);
     void add(int count, const double* z, const double* t, double* x) const;

@@ -160,9 +160,9 @@ bool Solution::is_refuted()
     if (with_.factor.summary.perturbed == 0) return false;
     System transposed = with_;
     transposed.options.transposed = !with_.options.transposed && !is_symmetric(with_.matrix.type);
-    const auto replaced = ReplacedPivots::of(transposed);
-    if (replaced ? !replaced->is_singular() : verdict() <= Verdict::singular) return false;        // or nobody knows
-    transposed.replaced = replaced.get();
+    if (const auto left = ReplacedPivots::of(transposed)) return left->contradicts(b_, sizes_, is_hermitian(with_.matrix.type));
+    if (verdict() <= Verdict::singular) return false;
+    transposed.replaced = nullptr;
     Equations equations(transposed);
     return NullSpace::of(transposed, equations)->contradicts(b_, equations.parts(), is_hermitian(with_.matrix.type));
 }
@@ -183,7 +183,7 @@ int Solution::improve()
     int steps = is_exact() ? (prove(), 1) : refine();
     if (iterates() && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()});
     if (lacks_columns()) steps += shorten();
-    if (!proof_.is_own) is_singular_ |= is_exact() ? proof_.is_in_series : left_of_b(quality_) <= nearly_all;           // chosen with more freedom, so many pivots vanish in singular matrices alone
+    if (!proof_.is_own) is_singular_ |= is_exact() ? proof_.is_in_series && with_.replaced && with_.replaced->hides_some() : left_of_b(quality_) <= nearly_all;           // chosen with more freedom, so many pivots vanish in singular matrices alone
     return steps;
 }
 

@@ -35,8 +35,7 @@ public:
     /// Corrects x as long as each step brings a digit to some column.
     int polish()
     {
-        const auto goes_on = [this] { return gains_ && std::ranges::any_of(beyond(Verdict::accepted, proof_.all_digits), [this](int k) { return fits_[k].backward > proof_.all_digits; }); };
-        return goes_on() ? correct([&](const auto&, const auto&) { return goes_on(); }) : 0;
+        return gains_ && !are_best() ? correct([this](const auto&, const auto&) { return gains_ && !are_best(); }) : 0;
     }
 
     /// The columns that have a worse verdict, or leave more than `most` of an equation where the matrix may be nearly singular.
