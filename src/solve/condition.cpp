@@ -38,6 +38,15 @@ std::vector<double> moduli(std::vector<double> x, int parts)
     return x;
 }
 
+/// Σ w·b for a row w of the inverse.
+Complex weighted_sum(MatrixType type, const std::vector<double>& w, const double* b)
+{
+    if (!is_complex(type)) return std::inner_product(w.begin(), w.end(), b, 0.);
+    Complex sum = 0;
+    for (std::size_t i = 0; i < w.size(); i += 2) sum += Complex(w[i], is_hermitian(type) ? -w[i + 1] : w[i + 1]) * Complex(b[i], b[i + 1]);
+    return sum;
+}
+
 /// The share that 1 of each unknown would have in the terms of its equations.
 struct Shares { std::vector<double> least, most; };
 
@@ -61,6 +70,7 @@ Shares shares_of(const System& system, std::span<const double> terms)
 
 std::vector<Condition> conditions(const System& system, const std::vector<const double*>& b, const std::vector<double>& terms)
 {
+    constexpr double rounded = 1e-12;                   // what is left where b fits
     constexpr double moderate = 1e8, usual = 10;        // the most that errors can do is about ten times what random ones do, and surely less than a thousand times
     if (b.empty()) return {};
     const std::size_t n = system.analysis.n;
@@ -71,7 +81,7 @@ std::vector<Condition> conditions(const System& system, const std::vector<const 
     turned.replaced = ReplacedPivots::of(turned).get();
     const std::vector<double> changes = moduli(solved(system, random_right_sides(system, terms)), parts);
     std::vector<Condition> result;
-    std::vector<double> row;
+    std::vector<double> weight, row;                    // of the inverse, and its moduli
     std::size_t most = n;                               // the unknown of that row
     for (std::size_t k = 0; k < b.size(); ++k) {
         const std::span own(&terms[k * n], n), change(&changes[k * n], n);
@@ -92,11 +102,13 @@ std::vector<Condition> conditions(const System& system, const std::vector<const 
         if (std::exchange(most, now) != now) {
             std::vector<double> one(system.length());
             one[now * parts] = 1;
-            row = moduli(solved(turned, std::move(one)), parts);
+            weight = solved(turned, std::move(one));
+            row = moduli(weight, parts);
         }
         const auto product = [&](std::span<const double> sizes) { return std::inner_product(row.begin(), row.end(), sizes.begin(), 0.); };
         const double all = product(own);
-        result.push_back({share.most[now] * std::max(change[now], all), all / product(of_b)});
+        const double left = std::abs(weighted_sum(system.matrix.type, weight, b[k])) / product(of_b);
+        result.push_back({share.most[now] * std::max(change[now], all), left <= rounded ? 0 : all / product(of_b)});
     }
     return result;
 }
