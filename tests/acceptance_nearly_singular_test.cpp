@@ -363,6 +363,40 @@ TEST(Refinement, TellsLongSolutionsFromNone)
     }
 }
 
+/// Customers arrive and are served, up to three at a time. All equations add up to nothing, so b must, too, but for its rounding errors. These decide how many customers there are.
+TEST(Refinement, SolvesClosedQueues)
+{
+    for (const int n : {8, 50})
+        for (int k = 0; k < 100; ++k) {
+            const double arriving = 0.3 + 0.7 * k / 100, served = 1.5 - 0.8 * (k % 10) / 10;
+            const auto rate = [=](int from, int to) { return to < 0 || to == n ? 0 : to > from ? arriving : served * std::min(from, 3) / 2; };
+            std::vector<Entry> entries;
+            for (int i = 0; i < n; ++i) {
+                entries.push_back({i, i, -rate(i, i - 1) - rate(i, i + 1)});
+                for (const int j : {i - 1, i + 1})
+                    if (j >= 0 && j < n) entries.push_back({i, j, rate(j, i)});
+            }
+            Problem p = from_entries(11, n, entries);
+            Vector exact(n), x;
+            for (int i = 0; i < n; ++i) exact[i] = 1.25 + 0.75 * std::sin(i + k * n);
+            Vector b = p.times(exact);
+            EXPECT_EQ(Solver(11).call(13, p, b, x), 0) << n << " states, " << k;
+            b[n / 2] += 0.01;
+            EXPECT_EQ(Solver(11).call(13, p, b, x), -4) << n << " states, " << k;
+        }
+}
+
+/// One constraint is given twice, the second time with another right-hand side. Large numbers beside it excuse nothing.
+TEST(Refinement, TellsContradictoryConstraintsBesideStiffParts)
+{
+    for (const double stiffness : {1e4, 1e8, 1e12})
+        for (const double contradiction : {0., 1e-4}) {
+            Problem p = from_entries(-2, 4, {{0, 0, -40}, {0, 2, -1}, {0, 3, -2}, {1, 1, -stiffness}, {1, 2, 288}, {1, 3, 576}, {2, 2, 0}, {3, 3, 0}});
+            Vector b{-233, 864 - 0.02 * stiffness, 0.01, 0.02 + contradiction}, x;
+            EXPECT_EQ(Solver(-2).call(13, p, b, x), contradiction > 0 ? -4 : 0) << stiffness;
+        }
+}
+
 /// A salt solution between two electrodes. Each cell has the concentrations of two ions, in particles per m³, their chemical potentials and, so that it stays
 /// neutral, the electric potential.
 Problem salt(int type, int cells, double charge, double thermal_energy, Complex step)
