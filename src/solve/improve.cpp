@@ -68,7 +68,7 @@ void Search::work_with(const System& with, Equations& equations, bool is_earlier
         std::vector<double> x(start, start + length);
         Solution solution(equations, with, proof, answer.b, x.data());
         steps = std::max(steps, solution.improve());
-        const Found found = solution.found(answer.best.quality);
+        const Found found = solution.found();
         answer.is_final = found.is_final();
         const bool is_refuted = found.verdict == Verdict::contradiction;
         if (!is_refuted && !found.is_better_than(answer.best)) continue;

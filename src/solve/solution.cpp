@@ -187,11 +187,9 @@ int Solution::improve()
     return steps;
 }
 
-Found Solution::found(const Quality& best)
+Found Solution::found() const
 {
-    const bool leaves_some = quality_.all.residual > 1e-8 * quality_.all.right_side;
-    return {.verdict = verdict(), .quality = quality_, .is_own = proof_.is_own, .is_singular = is_singular_,
-            .is_too_long = proof_.is_in_series && leaves_some && judge(best, {.is_doubtful = true}) <= Verdict::singular};
+    return {.verdict = verdict(), .quality = quality_, .is_own = proof_.is_own, .is_singular = is_singular_};
 }
 
 } // namespace vx

@@ -17,8 +17,8 @@ public:
     /// Until x is accepted, or nothing helps. Returns the steps.
     int improve();
 
-    /// What is known of x, beside the best one so far.
-    Found found(const Quality& best);
+    /// What is known of x.
+    Found found() const;
 
 private:
     Verdict verdict() const { return is_contradiction_ ? Verdict::contradiction : judge(quality_, proof_); }

@@ -65,12 +65,11 @@ Verdict judge(const Quality& x, const Proof& proof)
 
 bool Found::is_better_than(const Found& best) const
 {
-    return !is_too_long && std::pair(verdict, left_of_b(quality)) < std::pair(best.verdict, left_of_b(best.quality));
+    return std::pair(verdict, left_of_b(quality)) < std::pair(best.verdict, left_of_b(best.quality));
 }
 
 bool Found::is_final() const
 {
-    if (is_too_long && !is_singular) return false;
     const Verdict worst = is_own ? Verdict::accepted : is_singular ? Verdict::singular : quality.backward <= thirteen_digits ? Verdict::digits_missing : Verdict::accepted;
     return verdict == Verdict::contradiction || verdict <= worst;
 }

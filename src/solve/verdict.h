@@ -64,7 +64,6 @@ struct Found {
     Quality quality;
     bool is_own = true;             // the factor is that of the caller, and others may find a better x
     bool is_singular = false;       // the matrix turned out to be
-    bool is_too_long = false;       // for an optimiser, where a moderate x meets b as a whole
 
     bool is_better_than(const Found& best) const;
     /// Whether no other factor needs to look for a better x that has all digits.
