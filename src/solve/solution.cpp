@@ -183,7 +183,8 @@ int Solution::improve()
     int steps = is_exact() ? (prove(), 1) : refine();
     if (iterates() && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()});
     if (lacks_columns()) steps += shorten();
-    if (!proof_.is_own) is_singular_ |= is_exact() ? proof_.is_in_series && with_.replaced && with_.replaced->hides_some() : left_of_b(quality_) <= nearly_all;           // chosen with more freedom, so many pivots vanish in singular matrices alone
+    const bool lacks_many = with_.factor.summary.perturbed > ReplacedPivots::most;         // pivots, and they were chosen with more freedom: so many vanish in singular matrices alone
+    if (!proof_.is_own) is_singular_ |= is_exact() ? proof_.is_in_series && with_.replaced && with_.replaced->hides_some() : lacks_many && left_of_b(quality_) <= nearly_all;
     return steps;
 }
 
