@@ -328,9 +328,7 @@ struct Search {
     {
         Candidate found{.errors = likely_errors(matrix, places, values, other)};
         found.values = std::move(values);
-        System transposed = system;                     // columns of the inverse are what these solves see
-        transposed.options.transposed = true;
-        found.noise = Losses(made_good(transposed), true).changes;
+        found.noise = Losses(made_good(transposed(system)), true).changes;        // columns of the inverse are what these solves see
         found.in_doubt = worth_solves(system, places, found.errors, found.noise);
         mend(found, system.orthogonal || !solves_take_long(system) ? &system : nullptr);
         return found;

@@ -10,7 +10,7 @@ namespace vx {
 /// What rounding errors of the equations can make of the unknown that they change most, whatever units it has. Two solves tell, since random errors change the same one.
 struct Condition {
     double share;               // the change, in those terms that the unknown is in: so many times the rounding unit. Where it is a half of 1/rounding, errors are all that there is of x
-    double length;              // all terms that decide over the unknown, beside their part of b. If x is short there, b fits, and any change is welcome
+    double length;              // all terms that decide over the unknown, beside their part of b. If x is short there, b fits, and any change is welcome. 0: b fits in any case
 };
 /// For each column. terms: |A|·|x| + |b|.
 std::vector<Condition> conditions(const System& system, const std::vector<const double*>& b, const std::vector<double>& terms);

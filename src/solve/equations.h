@@ -26,7 +26,8 @@ public:
 
     /// residual := b - A·x. sizes := |b| + |A|·|x|, by equation, with what rounding leaves of those whose exact terms are all 0.
     Quality look(const double* b, const double* x, double* residual, double* sizes);
-
+    /// The same in less time, without a look at equations that hold a value.
+    Quality compare(const double* b, const double* x, double* residual, double* sizes);
     /// residual := b - A·(x + rest), exactly, where the rest is what rounding took from x.
     void find_residual(const double* b, const double* x, const double* rest, double* residual);
 
@@ -44,9 +45,6 @@ public:
 
     /// The largest entry of each equation, 1 without any.
     const std::vector<double>& largest() { return largest_.empty() ? largest_ = largest_by_row(system_.matrix, system_.options.transposed) : largest_; }
-
-    /// The same in less time, without a look at equations that hold a value.
-    Quality compare(const double* b, const double* x, double* residual, double* sizes);
 
 private:
     Fit without_held(const double* b, const double* x, const double* residual, const double* sizes, const Fit& all);

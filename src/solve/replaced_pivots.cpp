@@ -271,4 +271,11 @@ System made_good(System system)
     return system;
 }
 
+System transposed(System system)
+{
+    system.options.transposed = !system.options.transposed && !is_symmetric(system.matrix.type);
+    system.replaced = nullptr;
+    return system;
+}
+
 } // namespace vx

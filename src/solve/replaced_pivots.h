@@ -82,4 +82,7 @@ private:
 /// The same system, with what makes up for replaced pivots if that is known.
 System made_good(System system);
 
+/// The system of the transposed matrix, where nothing makes up for replaced pivots yet.
+System transposed(System system);
+
 } // namespace vx

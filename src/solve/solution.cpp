@@ -158,13 +158,11 @@ int Solution::shorten()
 bool Solution::is_refuted()
 {
     if (with_.factor.summary.perturbed == 0) return false;
-    System transposed = with_;
-    transposed.options.transposed = !with_.options.transposed && !is_symmetric(with_.matrix.type);
-    if (const auto left = ReplacedPivots::of(transposed)) return left->contradicts(b_, sizes_, is_hermitian(with_.matrix.type));
+    const System turned = transposed(with_);
+    if (const auto left = ReplacedPivots::of(turned)) return left->contradicts(b_, sizes_, is_hermitian(with_.matrix.type));
     if (verdict() <= Verdict::singular) return false;
-    transposed.replaced = nullptr;
-    Equations equations(transposed);
-    return NullSpace::of(transposed, equations)->contradicts(b_, equations.parts(), is_hermitian(with_.matrix.type));
+    Equations equations(turned);
+    return NullSpace::of(turned, equations)->contradicts(b_, equations.parts(), is_hermitian(with_.matrix.type));
 }
 
 int Solution::improve()
