@@ -154,10 +154,10 @@ RefineResult solve_whole(System system, const RefineOptions& refine, std::option
         Together some(equations, system, !asked || has_own_matrix(), std::min(at_once, columns - first), b + first * length, x + first * length);
         if (asked) refine_as_asked(some, refine, {+b, std::size_t(size)}, {x, std::size_t(size)}, result);
         result.failed = result.failed && !some.beyond(Verdict::digits_missing).empty();
-        if (some.are_best() || !has_own_matrix()) continue;
-        if (may_refine) steps = std::max(steps, some.polish());
-        const double *const own = b + first * length, *const own_x = x + first * length;
-        for (const int k : uncertain(system, equations, some.beyond(Verdict::accepted), own, own_x)) open.push_back(first + k);
+        if (may_refine && !some.are_best() && has_own_matrix()) steps = std::max(steps, some.polish());
+        const std::vector<int> rest = some.beyond(Verdict::accepted);
+        if (rest.empty() || !has_own_matrix()) continue;
+        for (const int k : uncertain(system, equations, rest, b + first * length, x + first * length)) open.push_back(first + k);
     }
     result.steps += steps;
     if (is_own == false) result.failed |= !is_finite(size, x);          // callers may solve with the factor of an older matrix

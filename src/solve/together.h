@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <span>
@@ -38,8 +39,16 @@ public:
         return gains_ && !are_best() ? correct([this](const auto&, const auto&) { return gains_ && !are_best(); }) : 0;
     }
 
-    /// The columns that have a worse verdict, or leave more than `most` of an equation where the matrix may be nearly singular.
-    std::vector<int> beyond(Verdict worst, double most = std::numeric_limits<double>::infinity())
+    /// Whether another step is not worth it.
+    bool are_best() const
+    {
+        return std::ranges::all_of(fits_, [this](const Fit& fit) {
+            return distance({fit.backward, fit, fit}, proof_) <= 1 && (proof_.is_regular || fit.backward <= proof_.all_digits);
+        });
+    }
+
+    /// The columns that have a worse verdict, or might have it because the matrix may be nearly singular.
+    std::vector<int> beyond(Verdict worst)
     {
         const auto is = [&](const Fit& fit, const Proof& proof) { return judge({fit.backward, fit, fit}, proof) <= worst; };
         Proof regular = proof_;                         // any x that meets the equations is right then, however long it is
@@ -49,12 +58,10 @@ public:
         for (int k = 0; k < std::ssize(fits_); ++k) {
             const Fit& fit = fits_[k];
             if (proof_.is_regular && is(fit, proof_)) continue;
-            if (fit.backward > most || !is(fit, regular) || !equations_.are_regular(is(fit, proof_))) result.push_back(k);
+            if (!is(fit, regular) || !equations_.are_regular(is(fit, proof_))) result.push_back(k);
         }
         return result;
     }
-    /// Whether another step is not worth it, either.
-    bool are_best() { return beyond(Verdict::accepted, proof_.all_digits).empty(); }
 
     double residual = 0, correction = 0;            // norm and squared norm of the last step, over all columns at once
 
