@@ -12,14 +12,15 @@ struct Condition {
     double share;               // the change, in those terms that the unknown is in: so many times the rounding unit. Where it is a half of 1/rounding, errors are all that there is of x
     double length;              // all terms that decide over the unknown, beside their part of b. If x is short there, b fits, and any change is welcome. 0: b fits in any case
 };
-/// For each column. terms: |A|·|x| + |b|.
-std::vector<Condition> conditions(const System& system, const std::vector<const double*>& b, const std::vector<double>& terms);
+/// terms: |A|·|x| + |b|.
+Condition condition(const System& system, const double* b, const std::vector<double>& terms);
 
 struct Accuracy {
     double condition;           // of the matrix: that of a random solution, which is as long as any
     double backward;            // what a solve leaves of an equation, as a share of its terms
 };
-Accuracy accuracy(const System& system);
+/// enough: a condition that is no larger may be told as any number up to that, which takes half the time.
+Accuracy accuracy(const System& system, double enough = 0);
 
 /// Whether solves with a factor leave next to nothing of the leading equations, without those of a Schur complement.
 bool is_precise(const Matrix& matrix, const Analysis& analysis, const Factor& factor, int threads);

@@ -102,13 +102,13 @@ void Equations::find_residual(const double* b, const double* x, const double* re
 bool Equations::are_regular(bool otherwise)
 {
     constexpr double some_digits = 3e-4;                // are left of any x
-    const double rounding = system_.factor.options.single_precision ? 0x1p-24 : 0x1p-53;
+    const double enough = some_digits / (system_.factor.options.single_precision ? 0x1p-24 : 0x1p-53);
     if (!has_own_factor_) has_own_factor_ = fingerprint(system_.matrix) == system_.factor.matrix;         // a pass over the matrix, and callers ask for each column
     if (!*has_own_factor_) return otherwise;
     OtherFactors& others = *system_.factor.others;
     std::atomic<signed char>& known = others.is_regular[system_.options.transposed];             // whoever finds it first, it is the same
     const bool hides_some = system_.replaced && system_.replaced->hides_some();         // which a random solution lacks, too
-    if (known < 0) known = !system_.is_doubtful() && !hides_some && rounding * accuracy(system_).condition <= some_digits;
+    if (known < 0) known = !system_.is_doubtful() && !hides_some && accuracy(system_, enough).condition <= enough;
     return known > 0;
 }
 

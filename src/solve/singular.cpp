@@ -51,9 +51,10 @@ bool is_singular(const Matrix& matrix, const Analysis& analysis, const Factor& f
     const System system = made_good({leading, analysis, factor, {.threads = threads}});
     if (system.replaced) return system.replaced->is_singular();
     if (factor.summary.perturbed == 0) {
-        constexpr double most = 0.2, many_steps = 1e11; // regular matrices of users stay below 0.1, singular ones are above 0.4
-        const auto [condition, backward] = accuracy(system);
-        return !(condition * rounding <= most) || (is_structural(factor.type) && !(backward <= many_steps * rounding));
+        constexpr double share = 0.2, many_steps = 1e11;        // regular matrices of users stay below 0.1, singular ones are above 0.4
+        const double most = share / rounding;
+        const auto [condition, backward] = accuracy(system, most);
+        return !(condition <= most) || (is_structural(factor.type) && !(backward <= many_steps * rounding));
     }
     const FirstFactor first{.matrix = matrix, .analysis = analysis, .factor = factor, .threads = threads, .schur = analysis.plan.schur};
     bool lacks_memory = false;                          // pivots are replaced in regular matrices, too

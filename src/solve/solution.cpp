@@ -88,12 +88,12 @@ void Solution::iterate(std::vector<double> rest, double* change)
 double Solution::change_by_rounding()
 {
     constexpr double rounding = 0x1p-53, little = 1e-8, short_enough = 1e7;
-    Condition found = conditions(with_, {b_}, sizes_)[0];
+    Condition found = condition(with_, b_, sizes_);
     if (!(rounding * found.share > half)) return rounding * found.share;
     std::vector<double> terms = sizes_;                 // unknowns that are 0 need no digits
     const double size = little * equations_.norm(x_);
     std::ranges::transform(terms, equations_.largest(), terms.begin(), [=](double own, double largest) { return own + size * largest; });
-    found = conditions(with_, {b_}, terms)[0];
+    found = condition(with_, b_, terms);
     return found.length <= short_enough ? 0 : rounding * found.share;
 }
 
@@ -167,7 +167,7 @@ bool Solution::is_refuted()
 
 int Solution::improve()
 {
-    constexpr double thirteen_digits = 1e-13, nearly_all = 1e-6;
+    constexpr double thirteen_digits = 1e-13, some_digits = 3e-4, nearly_all = 1e-6;
     if (with_.analysis.plan.unrefined && !with_.orthogonal) return 0;
     if (proof_.is_regular && verdict() == Verdict::accepted) return 0;
     if (quality_.backward <= proof_.all_digits && equations_.are_regular(verdict() == Verdict::accepted)) {
@@ -176,7 +176,12 @@ int Solution::improve()
     }
     is_singular_ = with_.replaced && with_.replaced->is_singular();
     const Verdict moderate = proof_.is_in_series ? Verdict::singular : Verdict::digits_missing;         // an optimiser's b is mostly noise then
-    is_contradiction_ = (!proof_.is_in_series && is_exact() && quality_.backward <= thirteen_digits && change_by_rounding() > half) || (verdict() > moderate && is_refuted());
+    const double change = !proof_.is_in_series && is_exact() && quality_.backward <= thirteen_digits ? change_by_rounding() : half;
+    if (change <= some_digits && quality_.backward <= proof_.all_digits && with_.factor.summary.perturbed == 0) {
+        proof_.settles = true;
+        return 0;
+    }
+    is_contradiction_ = change > half || (verdict() > moderate && is_refuted());
     if (is_contradiction_) return 0;
     int steps = is_exact() ? (prove(), 1) : refine();
     if (iterates() && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()});
