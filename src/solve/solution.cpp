@@ -94,7 +94,7 @@ double Solution::change_by_rounding()
     const double size = little * equations_.norm(x_);
     std::ranges::transform(terms, equations_.largest(), terms.begin(), [=](double own, double largest) { return own + size * largest; });
     found = condition(with_, b_, terms);
-    return found.length <= short_enough ? 0 : rounding * found.share;
+    return found.length <= short_enough ? half : rounding * found.share;
 }
 
 /// Settles another x, and takes it if it is no worse.
