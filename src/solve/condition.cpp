@@ -26,10 +26,9 @@ std::vector<double> solved(const System& system, std::vector<double> b)
 /// Signs alone could be what an x of ones leads to.
 std::vector<double> random_right_side(std::span<const double> sizes, int parts)
 {
-    std::vector<double> b;
-    b.reserve(sizes.size() * parts);
-    for (const double size : sizes)
-        for (int part = 0; part < parts; ++part) b.push_back(size * random_number(b.size(), 0.5, 1.5));
+    std::vector<double> b(sizes.size() * parts);
+    const int shift = parts - 1;
+    for (std::size_t i = 0; i < b.size(); ++i) b[i] = sizes[i >> shift] * random_number(i, 0.5, 1.5);
     return b;
 }
 
@@ -68,7 +67,7 @@ Shares shares_of(const System& system, std::span<const double> terms)
     return share;
 }
 
-/// A random right-hand side, the terms of the equations in relation to the largest one, and what a solve leaves. length: how many times b the terms of an equation are, at most
+/// A random right-hand side, the terms of the equations, and what a solve leaves. length: how many times b the terms of an equation are, at most
 struct Trial { std::vector<double> b, terms; double length, backward; };
 
 Trial solve_at_random(const System& system)
@@ -81,8 +80,6 @@ Trial solve_at_random(const System& system)
     product.residual(1, x.data(), trial.b.data(), nullptr, &fit, trial.terms.data());
     trial.backward = fit.backward;
     for (std::size_t i = 0; i < trial.terms.size(); ++i) trial.length = std::max(trial.length, trial.terms[i] / sizes.row[i]);
-    const double largest = std::ranges::max(trial.terms);           // those of singular matrices would go out of range
-    for (double& size : trial.terms) size /= largest;
     return trial;
 }
 
@@ -118,8 +115,10 @@ Condition condition(const System& system, const double* b, const std::vector<dou
 Accuracy accuracy(const System& system, double enough)
 {
     constexpr double usual = 10;
-    const Trial trial = solve_at_random(system);
+    Trial trial = solve_at_random(system);
     if (const double most = usual * trial.length; most <= enough) return {most, trial.backward};        // errors do to x what b does, but for their size
+    const double largest = std::ranges::max(trial.terms);           // those of singular matrices would go out of range
+    for (double& size : trial.terms) size /= largest;
     return {condition(system, trial.b.data(), trial.terms).share, trial.backward};
 }
 
