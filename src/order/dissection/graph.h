@@ -13,7 +13,6 @@ struct Graph {
     int edges = 0;                  // length of all lists together
     int* start = nullptr;           // n+1
     int* weight = nullptr;          // of a vertex: how many vertices of the original graph it stands for
-    int* strength = nullptr;        // sum of the weights of its edges
     int* neighbour = nullptr;
     int* edge_weight = nullptr;
 

@@ -18,14 +18,6 @@ bool is_narrow(int vertices, const Graph& graph) { return vertices <= 1.05 * std
 
 } // namespace
 
-void NodeSeparator::take(const Graph& graph, const EdgeBisection& cut)
-{
-    graph_ = &graph;
-    side_.resize(graph.n);
-    for (int v = 0; v < graph.n; ++v) side_[v] = cut.boundary().contains(v) && !graph.isolated(v) ? separator : cut.side(v);
-    measure();
-}
-
 /// Finds what can be reached from the first vertices in spare_. side_ becomes the distance, elsewhere -1.
 void NodeSeparator::spread(int roots)
 {
@@ -36,9 +28,14 @@ void NodeSeparator::spread(int roots)
 /// Finds what lies closer to the first vertices in spare_ than the given distance, and lowers that. -1: infinite.
 void NodeSeparator::approach(int roots, std::vector<int>& distance)
 {
-    int found = roots;
     for (int i = 0; i < roots; ++i) distance[spare_[i]] = 0;
-    for (int next = 0; next < found; ++next) {
+    go_on(0, roots, distance);
+}
+
+/// From `next` on, spare_ holds vertices whose neighbours wait.
+void NodeSeparator::go_on(int next, int found, std::vector<int>& distance)
+{
+    for (; next < found; ++next) {
         const unsigned now = distance[spare_[next]] + 1;
         for (const int u : graph_->neighbours(spare_[next])) {
             const bool closer = unsigned(distance[u]) > now;
@@ -66,6 +63,12 @@ void NodeSeparator::find_levels(const Graph& graph, std::vector<int>& nearest)
     const auto spread_from = [&](int root) {
         spare_[0] = root;
         spread(1);
+        for (int v = 0, found; (found = int(reached_.size())) < graph.n; ++v) {         // pieces lie one behind the other
+            if (side_[v] >= 0) continue;
+            side_[v] = side_[reached_.back()] + 1;
+            spare_[found] = v;
+            go_on(found, found + 1, side_);
+        }
     };
     if (nearest.empty()) spread_from(graph.n / 2);
     spread_from(farthest(nearest.empty() ? side_ : nearest));

@@ -6,7 +6,6 @@
 #include <span>
 #include <vector>
 
-#include "order/dissection/edge_bisection.h"
 #include "order/dissection/gain_queue.h"
 #include "order/dissection/graph.h"
 
@@ -17,8 +16,6 @@ class NodeSeparator {
 public:
     static constexpr int separator = 2;
 
-    /// The vertices at the boundary of a cut become the separator.
-    void take(const Graph& graph, const EdgeBisection& cut);
     /// Finds the distances from one end of the graph, for take_level(). nearest: the distance to the closest of the ends that were taken
     /// before, far from which the next one lies. Empty: there was none.
     void find_levels(const Graph& graph, std::vector<int>& nearest);
@@ -63,6 +60,7 @@ private:
     void measure();
     void spread(int roots);
     void approach(int roots, std::vector<int>& distance);
+    void go_on(int next, int found, std::vector<int>& distance);
     int farthest(const std::vector<int>& distance) const;
     std::span<const int> look_around(int v);
     void move(int v, int to);
