@@ -206,8 +206,7 @@ double Dissection::separate(const Graph& part, std::span<const Level> levels, St
         for (int k = 0; k < std::max(attempts_, 3); ++k) {
             NodeSeparator& trial = k == 0 ? separator : work.rival;
             trial.find_levels(levels.back().graph, nearest);
-            trial.take_level();
-            trial.balance(imbalance_);
+            trial.take_half();
             trial.refine_two_sided(imbalance_, merged_);
             if (k > 0 && trial.cost() < separator.cost()) std::swap(trial, separator);
         }
