@@ -1,5 +1,8 @@
 // Calls with missing, changed or shared arguments: the right answer or an error, and a process that goes on.
 
+#ifdef __x86_64__
+#include <cpuid.h>
+#endif
 #include <fenv.h>
 #include <gtest/gtest.h>
 #include <omp.h>
@@ -91,6 +94,29 @@ TEST(Callers, LeaveOutArrays)
             else EXPECT_LT(residual(p, c.in_b ? b : x, right), 1e-12);
         }
 }
+
+#ifdef __x86_64__
+/// Where the upper parts of long vector registers stay in use, all other arithmetic of the program takes up to five times as long.
+TEST(Callers, GetTheirVectorRegistersBackClean)
+{
+    unsigned a = 0, b = 0, c = 0, d = 0;
+    if (!__get_cpuid_count(0xd, 1, &a, &b, &c, &d) || !(a & 4)) GTEST_SKIP() << "this processor doesn't tell";
+    const auto in_use = [] {
+        unsigned low, high;
+        asm volatile("xgetbv" : "=a"(low), "=d"(high) : "c"(1));
+        return (low & 4) != 0;
+    };
+    for (const int type : {1, 2, -2, 4, -4, 6, 11, 13}) {
+        Problem p = grid(type, 30, 30, 1, 5);
+        Vector right = random_vector(std::size_t(p.n) * p.parts()), x;
+        Solver s(type);
+        for (const int phase : {12, 33, -22}) {
+            ASSERT_EQ(phase == 33 ? s.call(phase, p, right, x) : s.call(phase, p), 0);
+            EXPECT_FALSE(in_use()) << "type " << type << ", phase " << phase;
+        }
+    }
+}
+#endif
 
 TEST(Callers, HaveVariablesWithNamesOfTheLibrary)
 {

@@ -25,13 +25,13 @@ Quality Equations::compare(const double* b, const double* x, double* residual, d
     if (!std::isfinite(result.all.backward)) return result;
     const std::vector<double>& largest = this->largest();
     double right_side = 0, terms = 0;
-    for (std::int64_t i = 0; i < length(); ++i) right_side = std::max(right_side, std::abs(b[i]) / largest[i / parts_]);
+    for (std::int64_t i = 0; i < length(); ++i) right_side = std::max(right_side, std::abs(b[i]) / largest[equation(i)]);
     for (int i = 0; i < system_.analysis.n; ++i) terms = std::max(terms, sizes[i] / largest[i]);
     const double of_zeros = noise * std::min(terms, much * right_side);
     for (int i = 0; i < system_.analysis.n; ++i) sizes[i] += of_zeros * largest[i];
     result.others = result.all;
     result.backward = 0;
-    for (std::int64_t i = 0; i < length(); ++i) result.backward = std::max(result.backward, std::abs(residual[i]) / std::max(sizes[i / parts_], least * std::max(largest[i / parts_], 1.)));
+    for (std::int64_t i = 0; i < length(); ++i) result.backward = std::max(result.backward, std::abs(residual[i]) / std::max(sizes[equation(i)], least * std::max(largest[equation(i)], 1.)));
     return result;
 }
 
@@ -55,9 +55,10 @@ Fit Equations::without_held(const double* b, const double* x, const double* resi
     const std::vector<double>& largest = this->largest();
     Fit fit;
     const auto add = [&](int i, double of_b) {
-        fit.residual = std::max(fit.residual, modulus(residual, i) / largest[i]);
-        fit.right_side = std::max(fit.right_side, of_b / largest[i]);
-        fit.terms = std::max(fit.terms, sizes[i] / largest[i]);
+        const double unit = 1 / largest[i];
+        fit.residual = std::max(fit.residual, modulus(residual, i) * unit);
+        fit.right_side = std::max(fit.right_side, of_b * unit);
+        fit.terms = std::max(fit.terms, sizes[i] * unit);
     };
     for (int i = 0; i < n; ++i) {
         right_side[i] = modulus(b, i);
@@ -88,7 +89,7 @@ Fit Equations::image(const double* v, const std::vector<double>& sizes)
     Fit fit;
     product_.residual(1, v, image.data(), image.data(), &fit, terms.data());
     fit.residual = fit.terms = 0;
-    for (std::int64_t i = 0; i < length(); ++i) fit.residual = std::max(fit.residual, std::abs(image[i]) / sizes[i / parts_]);
+    for (std::int64_t i = 0; i < length(); ++i) fit.residual = std::max(fit.residual, std::abs(image[i]) / sizes[equation(i)]);
     for (std::size_t i = 0; i < terms.size(); ++i) fit.terms = std::max(fit.terms, terms[i] / sizes[i]);
     return fit;
 }

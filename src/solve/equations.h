@@ -47,6 +47,7 @@ public:
     const std::vector<double>& largest() { return largest_.empty() ? largest_ = largest_by_row(system_.matrix, system_.options.transposed) : largest_; }
 
 private:
+    std::int64_t equation(std::int64_t number) const { return number >> (parts_ - 1); }        // a division takes longer than all else
     Fit without_held(const double* b, const double* x, const double* residual, const double* sizes, const Fit& all);
 
     const System system_;
