@@ -657,9 +657,13 @@ Buffer<double> mirrored_means(const Weights& weights)
 /// which takes to small entries only where no others lead on: their moduli may differ for any reason.
 std::vector<double> mirrored_units(const Weights& weights, const Buffer<double>& mean)
 {
-    constexpr double small = 2 * std::numbers::ln2;     // beside the largest one of both equations
+    constexpr double small = 2 * std::numbers::ln2, much = 2 * small;           // beside the largest one of both equations; between an entry and the mean
     struct Step { int column; double unit; };
     const int n = weights.rows();
+    const auto differs = [&](std::int64_t k) { return std::abs(mean[k] - weights.weight[k]) > much; };
+    std::int64_t others = 0;
+    for (std::int64_t k = 0; k < weights.start[n]; ++k) others += differs(k);
+    if (others == 0) return std::vector<double>(n);         // as of nearly all that are symmetric
     std::vector<double> heaviest(n);
     for (int i = 0; i < n; ++i) {
         double most = -largest;
@@ -667,32 +671,33 @@ std::vector<double> mirrored_units(const Weights& weights, const Buffer<double>&
         heaviest[i] = most - small;
     }
     const auto is_small = [&](int i, std::int64_t k) { return mean[k] < std::min(heaviest[i], heaviest[weights.column[k]]); };
-    bool differ = false;
-    for (int i = 0; i < n && !differ; ++i)
-        for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) differ |= std::abs(mean[k] - weights.weight[k]) > small && !is_small(i, k);
-    if (!differ) return std::vector<double>(n);
+    others = 0;
+    for (int i = 0; i < n && others == 0; ++i)
+        for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) others += differs(k) && !is_small(i, k);
+    if (others == 0) return std::vector<double>(n);
 
     std::vector<double> unit(n, largest);               // not reached yet
-    std::vector<int> reached;
+    std::vector<int> reached(n);
     std::vector<Step> later;
+    const int* const column = weights.column.data();
     for (int first = 0; first < n; ++first)
         for (later.push_back({first, 0}); !later.empty();) {
             const auto [root, log] = later.back();
             later.pop_back();
             if (unit[root] != largest) continue;
             unit[root] = log;
-            reached.assign(1, root);
-            for (std::size_t next = 0; next < reached.size(); ++next) {
+            reached[0] = root;
+            for (int next = 0, found = 1; next < found; ++next) {
                 const int i = reached[next];
-                for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k) {
-                    const int j = weights.column[k];
+                for (std::int64_t k = weights.start[i], end = weights.start[i + 1]; k < end; ++k) {
+                    const int j = column[k];
                     if (unit[j] != largest) continue;
                     const double there = unit[i] + mean[k] - weights.weight[k];
                     if (is_small(i, k)) {
                         later.push_back({j, there});
                     } else {
                         unit[j] = there;
-                        reached.push_back(j);
+                        reached[found++] = j;
                     }
                 }
             }
