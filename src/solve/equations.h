@@ -42,12 +42,13 @@ public:
     Product& product() { return product_; }
     std::int64_t length() const { return system_.length(); }
     int parts() const { return parts_; }
+    /// That of a number in b: a division would take longer than all else that is done with it.
+    std::int64_t equation(std::int64_t number) const { return number >> (parts_ - 1); }
 
     /// The largest entry of each equation, 1 without any.
     const std::vector<double>& largest() { return largest_.empty() ? largest_ = largest_by_row(system_.matrix, system_.options.transposed) : largest_; }
 
 private:
-    std::int64_t equation(std::int64_t number) const { return number >> (parts_ - 1); }        // a division takes longer than all else
     Fit without_held(const double* b, const double* x, const double* residual, const double* sizes, const Fit& all);
 
     const System system_;

@@ -29,7 +29,7 @@ NullSpace::NullSpace(const System& system, Equations& equations) : unit_(system.
     const std::int64_t room = system.orthogonal ? std::max(some, system.analysis.fill_in() / system.length()) : 1;       // takes no more memory than the factor
     const bool transposed = system.options.transposed;
     const Sizes sizes = system.orthogonal ? fitted_to(system.matrix, transposed) : sizes_of(system.factor.scaling.get(), system.analysis.n, transposed);
-    for (std::size_t i = 0; i < unit_.size(); ++i) unit_[i] = sizes.column[i / equations.parts()];
+    for (std::size_t i = 0; i < unit_.size(); ++i) unit_[i] = sizes.column[equations.equation(i)];
     while (std::ssize(vectors_) < room) {
         std::vector<double> v(unit_.size()), others(v.size());
         for (std::size_t i = 0; i < v.size(); ++i) v[i] = random_number(vectors_.size() * v.size() + i, -1, 1) / unit_[i];

@@ -133,9 +133,8 @@ RefineResult solve_whole(System system, const RefineOptions& refine, std::option
         if (asked) refine_as_asked(some, refine, {+b, std::size_t(size)}, {x, std::size_t(size)}, result);
         result.failed = result.failed && !some.beyond(Verdict::digits_missing).empty();
         if (may_refine && !some.are_best() && has_own_matrix()) steps = std::max(steps, some.polish());
-        const std::vector<int> rest = some.beyond(Verdict::accepted);
-        if (rest.empty() || !has_own_matrix()) continue;
-        for (const int k : rest) open.push_back(first + k);
+        for (const int k : some.beyond(Verdict::accepted))
+            if (has_own_matrix()) open.push_back(first + k);
     }
     result.steps += steps;
     if (is_own == false) result.failed |= !is_finite(size, x);          // callers may solve with the factor of an older matrix

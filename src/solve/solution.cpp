@@ -68,16 +68,15 @@ void Solution::iterate(std::vector<double> rest, double* change)
 {
     constexpr double reduction = 1e-6;
     constexpr int most = 20;
-    const int shift = equations_.parts() - 1;
     std::vector<double> unit(sizes_.size());
     std::ranges::transform(sizes_, unit.begin(), [](double size) { return size > 0 ? size : 1; });
-    for (std::size_t i = 0; i < rest.size(); ++i) rest[i] /= unit[i >> shift];
+    for (std::size_t i = 0; i < rest.size(); ++i) rest[i] /= unit[equations_.equation(i)];
     const auto multiply = [&](const double* in, double* out) {
         equations_.product().multiply(1, in, out);
-        for (std::size_t i = 0; i < rest.size(); ++i) out[i] /= unit[i >> shift];
+        for (std::size_t i = 0; i < rest.size(); ++i) out[i] /= unit[equations_.equation(i)];
     };
     const auto solve = [&](const double* in, double* out) {
-        for (std::size_t i = 0; i < rest.size(); ++i) out[i] = in[i] * unit[i >> shift];
+        for (std::size_t i = 0; i < rest.size(); ++i) out[i] = in[i] * unit[equations_.equation(i)];
         with_.solve(1, out, out);
     };
     std::fill_n(change, rest.size(), 0.);
