@@ -27,7 +27,7 @@ public:
     MinimumDegreeOrder order();
 
 private:
-    static constexpr int long_list = 500;       // bench/solve: 20 is no better; without a limit long rows take a tenth more time
+    static constexpr int long_list = 500;       // bench/solve: 20 is no better; without a limit dense rows take up to nine times as long
 
     enum class State : char {
         listed,         // waits in the list of its degree
