@@ -551,6 +551,17 @@ Matching match_in_two_trials(Weights weights, std::vector<double> heaviest)
     return scaling_from(std::move(other), lowered_by);
 }
 
+/// Whether the diagonal is the heaviest matching of a symmetric matrix because no pair of entries beside it outweighs theirs, as in definite ones.
+bool is_heaviest(const Weights& weights, std::span<const double> diagonal)
+{
+    for (int i = 0; i < weights.rows(); ++i) {
+        if (diagonal[i] == -largest) return false;
+        for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k)
+            if (2 * weights.weight[k] > diagonal[i] + diagonal[weights.column[k]]) return false;
+    }
+    return true;
+}
+
 /// Matches a symmetric matrix with diagonal blocks D and E, [D J; J' E] in any order, as least squares and many optimisers have it. With the smaller entries in E, only its
 /// constraints have to look for a place: either their own or that of a variable, which takes theirs. Null for other matrices.
 std::optional<Matching> match_constraints(const Weights& weights)
@@ -561,6 +572,10 @@ std::optional<Matching> match_constraints(const Weights& weights)
     for (int i = 0; i < n; ++i)
         for (std::int64_t k = weights.start[i]; k < weights.start[i + 1]; ++k)
             if (weights.column[k] == i) diagonal[i] = weights.weight[k];
+    if (is_heaviest(weights, diagonal)) {
+        for (double& weight : diagonal) weight /= -2;
+        return Matching{identity(n), diagonal, diagonal};
+    }
 
     std::vector<int> constraints;
     Weights rows{n, {0}, Buffer<int>(entries), Buffer<double>(entries)};
