@@ -59,8 +59,9 @@ public:
         std::vector<int> result;
         for (int k = 0; k < std::ssize(fits_); ++k) {
             const Fit& fit = fits_[k];
-            if (proof_.is_regular && is(fit, proof_)) continue;
-            if (!is(fit, regular) || !(is_steady() || equations_.are_regular(is(fit, proof_)))) result.push_back(k);
+            const bool is_moderate = is(fit, proof_);
+            if (is_moderate && (proof_.is_regular || is_steady())) continue;
+            if (!is(fit, regular) || !equations_.are_regular(is_moderate)) result.push_back(k);
         }
         return result;
     }
