@@ -173,6 +173,8 @@ int Solution::improve()
         proof_.settles = true;
         return 0;
     }
+    constexpr double far = 1e3;                         // from there on rounding errors of its terms are a percent of b
+    if (left_of_b(quality_) > far) proof_.is_in_series = false;
     is_singular_ = with_.replaced && with_.replaced->is_singular();
     const Verdict moderate = proof_.is_in_series ? Verdict::singular : Verdict::digits_missing;         // an optimiser's b is mostly noise then
     const double change = !proof_.is_in_series && is_exact() && quality_.backward <= thirteen_digits ? change_by_rounding() : half;
