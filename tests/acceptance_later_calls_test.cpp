@@ -384,6 +384,36 @@ TEST(Refinement, SolvesGoodMatricesAfterASingularOne)
     }
 }
 
+/// Closed boxes of cells that conduct heat well or badly. Other factors helped where b fits, also with earlier matrices, and nothing can help where it doesn't.
+TEST(Refinement, FindsContradictionsAmongSolutions)
+{
+    constexpr int width = 9, n = width * width;
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        std::mt19937 random(seed);
+        Solver s(-2);
+        for (int matrix = 0; matrix < 8; ++matrix) {
+            SCOPED_TRACE(testing::Message() << "series " << seed << ", matrix " << matrix);
+            std::vector<Entry> entries;
+            Vector diagonal(n);
+            for (int i = 0; i < n; ++i)
+                for (const int j : {i % width + 1 < width ? i + 1 : n, i + width}) {
+                    if (j >= n) continue;
+                    const double conductance = std::pow(10, -8 * (random() / 4294967296.));
+                    entries.push_back({i, j, -conductance});
+                    diagonal[i] += conductance, diagonal[j] += conductance;
+                }
+            for (int i = 0; i < n; ++i) entries.push_back({i, i, diagonal[i]});
+            Problem p = from_entries(-2, n, entries);
+            Vector b = p.times(random_vector(n, matrix)), x;
+            ASSERT_EQ(matrix > 0 ? 0 : s.call(11, p), 0);
+            ASSERT_EQ(s.call(22, p), 0);
+            EXPECT_EQ(s.call(33, p, b, x), 0);
+            b[0] += 0.1;
+            EXPECT_EQ(s.call(33, p, b, x), -4);
+        }
+    }
+}
+
 /// Smoothing of measurements: states of all times, and equations that lead from each to the next. Noise and the accuracy of sensors differ by many orders from matrix
 /// to matrix, and so do the pivots that are replaced.
 TEST(Refinement, SmoothsSeriesOfMeasurements)

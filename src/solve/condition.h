@@ -12,8 +12,8 @@ struct Condition {
     double share;               // the change, in those terms that the unknown is in: so many times the rounding unit. Where it is a half of 1/rounding, errors are all that there is of x
     double length;              // all terms that decide over the unknown, beside their part of b. If x is short there, b fits, and any change is welcome. 0: b fits in any case
 };
-/// terms: |A|·|x| + |b|.
-Condition condition(const System& system, const double* b, const std::vector<double>& terms);
+/// terms: |A|·|x| + |b|. is_random: b is, so that no unknown is 0.
+Condition condition(const System& system, const double* b, const std::vector<double>& terms, bool is_random = false);
 
 struct Accuracy {
     double condition;           // of the matrix: that of a random solution, which is as long as any
