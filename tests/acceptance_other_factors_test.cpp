@@ -395,5 +395,38 @@ TEST(Refinement, SolvesWhereFactorsGrowWithoutEnd)
     EXPECT_LT(residual(p, x, b), 1e-14);
 }
 
+/// Pressures and flows of a gas network, in units that are far apart. One pressure is given twice. With an old matching and no scaling many pivots seem to vanish.
+TEST(Refinement, FindsTheFlowsOfGasNetworks)
+{
+    constexpr int nodes = 200;
+    for (unsigned seed = 0; seed < 100; ++seed) {
+        SCOPED_TRACE(testing::Message() << "network " << seed);
+        std::mt19937 random(seed);
+        const auto uniform = [&] { return random() / 4294967296.; };
+        const double pressure = std::pow(10, 5 + 2 * uniform()), least = std::pow(10, -9 * uniform());
+        std::vector<Entry> entries;
+        Vector exact(nodes, pressure);
+        const auto join = [&](int i, int j, double coefficient) { entries.insert(entries.end(), {{i, j, coefficient}, {j, i, coefficient}}); };
+        const auto add_pipe = [&](int from, int to) {
+            const int pipe = int(exact.size());
+            exact.push_back(least * std::pow(10, 3 * uniform()));
+            entries.push_back({pipe, pipe, -pressure * (0.01 + 0.09 * uniform()) / exact[pipe]});
+            join(pipe, from, 1);
+            join(pipe, to, -1);
+        };
+        for (int i = 1; i < nodes; ++i) add_pipe(i - 1 - int(random() % std::min(i, 5)), i);
+        for (int i = 20; i < nodes; i += 3) add_pipe(i - 7 - int(random() % 12), i);
+        const int pipes = int(exact.size());
+        for (const int constraint : {pipes, pipes + 1}) {
+            join(constraint, 0, 1);
+            exact.push_back(pressure);
+        }
+        Problem p = from_entries(11, int(exact.size()), entries);
+        Vector b = p.times(exact), x;
+        ASSERT_EQ(Solver(11).call(13, p, b, x), 0);
+        for (int i = 0; i < pipes; ++i) ASSERT_NEAR(x[i] / exact[i], 1, 1e-6) << "unknown " << i;
+    }
+}
+
 } // namespace
 } // namespace vx::test
