@@ -29,10 +29,8 @@ bool fits(const Quality& x)
 Solution::Solution(Equations& equations, const System& with, const Proof& proof, const double* b, double* x)
     : equations_(equations), with_(with), b_(b), x_(x), proof_(proof), residual_(equations.length()), sizes_(equations.length() / equations.parts())
 {
-    look();
+    quality_ = equations_.look(b, x, residual_.data(), sizes_.data());
 }
-
-void Solution::look() { quality_ = equations_.look(b_, x_, residual_.data(), sizes_.data()); }
 
 /// Refines with exact residuals until x solves the equations as they are stored. Null: the factor is too far off, or the matrix singular but for rounding errors.
 std::optional<Quality> Solution::settle(std::vector<double>& x)
@@ -128,12 +126,15 @@ int Solution::refine()
     double distance = vx::distance(quality_, proof_);
     if (distance <= 1) return 0;
     std::vector<double> trial(x_, x_ + equations_.length());
-    const int steps = correct<double>(
-        {x_, trial.size()}, trial, {&distance, 1}, [&](double* change) { with_.solve(1, residual_.data(), change); },
-        [&](const double* x, double* now) { *now = vx::distance(equations_.look(b_, x, residual_.data(), sizes_.data()), proof_); },
+    return correct<double>(
+        {x_, trial.size()}, trial, {&distance, 1},
+        [&](double* change) { with_.solve(1, residual_.data(), change); },
+        [&](const double* x, double* now) {
+            const Quality found = equations_.look(b_, x, residual_.data(), sizes_.data());
+            *now = vx::distance(found, proof_);
+            if (*now < distance) quality_ = found;
+        },
         [&](const auto& least, const auto& now) { return now[0] < digit * least[0] && now[0] > 1 && --most > 0; });
-    look();
-    return steps;
 }
 
 /// Rounding errors make solutions of singular systems as long as they can. The shortest one is right if it fits, however long it is.

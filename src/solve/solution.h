@@ -33,7 +33,6 @@ private:
         return with_.factor.files || (with_.perturbed() > 0 && with_.analysis.operations > steps * with_.analysis.fill_in());
     }
 
-    void look();
     void iterate(std::vector<double> rest, double* change);
     std::optional<Quality> settle(std::vector<double>& x);
     double change_by_rounding();
