@@ -634,7 +634,7 @@ Weights within_blocks(const Weights& weights, std::span<const int> block)
 /// Makes the rows of whole blocks smaller, and their columns larger, until no entry between blocks is above 1.
 void scale_between_blocks(const Weights& weights, std::span<const int> block, Matching& matching)
 {
-    auto& [row_of, row_log, column_log, mirrored] = matching;
+    auto& [row_of, row_log, column_log, mirrored, is_balanced] = matching;
     const int n = weights.columns, blocks = n > 0 ? *std::ranges::max_element(block) + 1 : 0;
     std::vector<int> sorted(n);
     distribute(blocks, identity(n), sorted, [&](int i) { return block[i]; });
@@ -775,6 +775,7 @@ std::optional<Matching> match_mirrored(const Weights& weights, std::span<const i
     if (!block.empty()) scale_between_blocks(weights, block, matching);
     if (!is_moderate(weights, matching)) return {};
     matching.mirrored = true;
+    matching.is_balanced = block.empty();
     return matching;
 }
 

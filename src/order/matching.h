@@ -15,6 +15,7 @@ struct Matching {
     std::vector<double> row_log;        // the largest double: no entry in this row
     std::vector<double> column_log;
     bool mirrored = false;              // a general matrix was matched as a symmetric one: see match_mirrored()
+    bool is_balanced = false;           // and all of it: entries beside matched ones are about as large in a row as in its column
 };
 
 /// Matches as many rows as possible. When these are all rows or all columns, their entries have the largest possible sum of

@@ -111,14 +111,14 @@ bool multiply_up(const Matching& matching, const Matrix& matrix)
 std::shared_ptr<const Scaling> scaling_of(Matching matching, const Matrix& matrix, const Plan& plan)
 {
     if (!plan.scaling) return nullptr;
-    auto& [order, row, column, mirrored] = matching;
+    auto& [order, row, column, mirrored, is_balanced] = matching;
     std::ranges::replace(row, std::numeric_limits<double>::max(), 0.0);         // nothing to scale
     if (is_general(matrix.type) && multiply_up(matching, matrix)) return scaling_by(equalized(matrix, matrix.rows.n - plan.schur));
     for (std::size_t i = 0; i < row.size() && is_symmetric(plan.type); ++i) row[i] = column[i] = (row[i] + column[i]) / 2;
     for (std::vector<double>* factors : {&row, &column})
         for (double& factor : *factors) factor = factor == 0 ? 1 : std::exp(factor);        // many are 0 in circuits
     Scaling factors{std::move(row), std::move(column)};
-    if (is_general(matrix.type)) share_with_columns(matrix, matrix.rows.n - plan.schur, order, factors);
+    if (is_general(matrix.type) && !is_balanced) share_with_columns(matrix, matrix.rows.n - plan.schur, order, factors);
     return scaling_by(std::move(factors));
 }
 
