@@ -38,7 +38,6 @@ public:
         for (int i = 0; i < size_; ++i) place_[item_[i]] = -1;
         size_ = 0;
     }
-    bool contains(int v) const { return place_[v] >= 0; }
     void add(int v)
     {
         place_[v] = size_;
