@@ -152,8 +152,9 @@ void Elimination::absorb(int i, int into)
 Ordering Elimination::order(double most_operations)
 {
     constexpr double entry = 400;               // operations: to find the order may take a small part of what is allowed
+    const auto visits = [this] { return double(visited_) * std::max(1., 0.75 * n_ / (1.05 * n_ - left_)); };      // at least: they are much the same for each vertex
     bool is_ordered = false;
-    while (left_ > 0 && !is_ordered && operations_ + entry * double(visited_) <= most_operations) {
+    while (left_ > 0 && !is_ordered && operations_ + entry * visits() <= most_operations) {
         while (link_[n_ + least_].next == n_ + least_) ++least_;
         const int p = link_[n_ + least_].next;
         is_ordered = is_long(p) && order_rest();

@@ -766,7 +766,9 @@ std::optional<Matching> match_mirrored(const Weights& weights, std::span<const i
     const std::vector<double> unit = mirrored_units(*own, mean);
     round_to(1. / 1024, mean);                          // many paths cost the same then, and a matching is found sooner
     Matching matching = match_by_column({own->columns, own->start, Buffer<int>(own->column), std::move(mean), true});
-    if (!is_perfect(matching)) return {};
+    matching.mirrored = is_perfect(matching);
+    if (!matching.mirrored && !block.empty()) return {};
+    for (const int i : complete(matching.row_of)) matching.row_log[i] = matching.column_log[i] = std::min(matching.row_log[i], 0.);
     for (int i = 0; i < weights.rows(); ++i) {
         const double both = (matching.row_log[i] + matching.column_log[i]) / 2;
         matching.row_log[i] = both - unit[i];
@@ -774,8 +776,7 @@ std::optional<Matching> match_mirrored(const Weights& weights, std::span<const i
     }
     if (!block.empty()) scale_between_blocks(weights, block, matching);
     if (!is_moderate(weights, matching)) return {};
-    matching.mirrored = true;
-    matching.is_balanced = block.empty();
+    matching.is_balanced = matching.mirrored && block.empty();
     return matching;
 }
 

@@ -14,7 +14,7 @@ struct Matching {
     std::vector<int> row_of;            // by column; -1: none
     std::vector<double> row_log;        // the largest double: no entry in this row
     std::vector<double> column_log;
-    bool mirrored = false;              // a general matrix was matched as a symmetric one: see match_mirrored()
+    bool mirrored = false;              // all rows of a general matrix were matched as those of a symmetric one: see match_mirrored()
     bool is_balanced = false;           // and all of it: entries beside matched ones are about as large in a row as in its column
 };
 

@@ -10,6 +10,12 @@
 
 namespace vx {
 
+namespace {
+
+constexpr double well_enough = 1e-8;
+
+} // namespace
+
 Equations::Equations(const System& system)
     : system_(system), parts_(vx::parts(system.matrix.type)), product_(system.matrix, system.options.transposed, system.options.threads)
 {
@@ -38,20 +44,18 @@ Quality Equations::compare(const double* b, const double* x, double* residual, d
 Quality Equations::look(const double* b, const double* x, double* residual, double* sizes)
 {
     Quality result = compare(b, x, residual, sizes);
-    if (std::isfinite(result.backward)) result.others = without_held(b, x, residual, sizes, result.all);
+    if (result.backward <= well_enough || left_of_b(result) <= 1) result.others = without_held(b, x, residual, sizes, result);         // else x is wrong in any case
     return result;
 }
 
 /// Equations that hold the value of an unknown, and nothing else to speak of, say nothing of others, however large they are.
-Fit Equations::without_held(const double* b, const double* x, const double* residual, const double* sizes, const Fit& all)
+Fit Equations::without_held(const double* b, const double* x, const double* residual, const double* sizes, const Quality& found)
 {
-    constexpr double next_to_nothing = 1e-8, ten_digits = 1e-10, well_enough = 1e-8, rounding = 0x1p-53;
+    constexpr double next_to_nothing = 1e-8, ten_digits = 1e-10, rounding = 0x1p-53;
     const int n = system_.analysis.n;
     const auto modulus = [this](const double* v, int i) { return parts_ == 2 ? std::hypot(v[2 * i], v[2 * i + 1]) : std::abs(v[i]); };
-    std::vector<double> right_side(n), most(n), value(n);
-    std::vector<int> unknown(n);
-    int held = 0;                                       // at most
-    const auto may_hold = [&](int i) { return sizes[i] <= (2 + next_to_nothing) * right_side[i]; };
+    const auto right_side = [&](int i) { return modulus(b, i); };
+    const auto may_hold = [&](int i) { return sizes[i] <= (2 + next_to_nothing) * right_side(i); };
     const std::vector<double>& largest = this->largest();
     Fit fit;
     const auto add = [&](int i, double of_b) {
@@ -60,26 +64,25 @@ Fit Equations::without_held(const double* b, const double* x, const double* resi
         fit.right_side = std::max(fit.right_side, of_b * unit);
         fit.terms = std::max(fit.terms, sizes[i] * unit);
     };
-    for (int i = 0; i < n; ++i) {
-        right_side[i] = modulus(b, i);
-        held += may_hold(i);
-        add(i, may_hold(i) ? 0 : right_side[i]);
-    }
-    if (held == 0 || fit.residual + rounding * fit.terms <= well_enough * fit.right_side) return fit;        // as nearly always
+    for (int i = 0; i < n; ++i)
+        if (!may_hold(i)) add(i, right_side(i));
+    if (found.backward <= well_enough && fit.residual + rounding * fit.terms <= well_enough * fit.right_side) return fit;        // as nearly always
+    std::vector<double> most(n), value(n);
+    std::vector<int> unknown(n);
     for_each_entry(system_.matrix, system_.options.transposed, [&](int i, int j, double size) {
         if (const double term = may_hold(i) ? size * modulus(x, j) : 0; term > most[i]) most[i] = term, unknown[i] = j;
     });
     const auto is_held = [&](int i) {
         if (!may_hold(i)) return false;
-        if (most[i] == 0) return right_side[i] <= ten_digits * all.right_side;
-        return sizes[i] - right_side[i] - most[i] <= next_to_nothing * right_side[i] && modulus(residual, i) < ten_digits * right_side[i];
+        if (most[i] == 0) return right_side(i) <= ten_digits * found.all.right_side;
+        return sizes[i] - right_side(i) - most[i] <= next_to_nothing * right_side(i) && modulus(residual, i) < ten_digits * right_side(i);
     };
     for (int i = 0; i < n; ++i)
         if (is_held(i)) value[unknown[i]] = modulus(x, unknown[i]);
     const std::vector<double> given = product_.sums_of_moduli(value);
     fit = {};
     for (int i = 0; i < n; ++i)
-        if (!is_held(i)) add(i, right_side[i] + given[i]);
+        if (!is_held(i)) add(i, right_side(i) + given[i]);
     return fit;
 }
 

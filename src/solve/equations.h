@@ -49,7 +49,7 @@ public:
     const std::vector<double>& largest() { return largest_.empty() ? largest_ = largest_by_row(system_.matrix, system_.options.transposed) : largest_; }
 
 private:
-    Fit without_held(const double* b, const double* x, const double* residual, const double* sizes, const Fit& all);
+    Fit without_held(const double* b, const double* x, const double* residual, const double* sizes, const Quality& found);
 
     const System system_;
     const int parts_;                           // numbers in a value

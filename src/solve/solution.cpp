@@ -183,9 +183,10 @@ int Solution::improve()
         proof_.settles = true;
         return 0;
     }
+    int steps = is_exact() ? 0 : refine();
     is_contradiction_ = change > half || (verdict() > moderate && is_refuted());
-    if (is_contradiction_) return 0;
-    int steps = is_exact() ? (prove(), 1) : refine();
+    if (is_contradiction_) return steps;
+    if (is_exact()) prove(), ++steps;
     if (iterates() && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()});
     if (lacks_columns()) steps += shorten();
     const bool lacks_many = with_.factor.scaling && with_.factor.summary.perturbed > ReplacedPivots::most;         // pivots, and neither units nor their order account for that: the matrix is singular

@@ -170,15 +170,15 @@ template <class OrderBy> Ordering order_groups(const Pattern& graph, const Group
 /// Minimum degree for pairs that stay together. Empty where that leaves more than a little to do, or somebody wants another method.
 Ordering order_cheap_pairs(const Pattern& graph, const Groups& groups, const OrderingOptions& options)
 {
-    const double little = 1000. * graph.n, most = 5 * little;           // operations, with a pair counted as one equation. The latter include what it takes to find the order
+    const double little = 5000. * graph.n;              // operations, with a pair counted as one equation, and what it takes to find the order
     if (options.method != Plan::Method::dissection || options.small_domains) return {};
-    bool is_cheap = false;
+    double operations = 0;
     Ordering result = order_groups(graph, groups, [&](const Pattern& g, std::span<const int>) {
-        Ordering found = order(g, {}, {.method = Plan::Method::amd, .most_operations = most});
-        is_cheap = found.operations <= little;
+        Ordering found = order(g, {}, {.method = Plan::Method::amd, .most_operations = little});
+        operations = found.operations;
         return found;
     });
-    return is_cheap ? std::move(result) : Ordering();
+    return operations <= little ? std::move(result) : Ordering();
 }
 
 /// Where much is to do, constraints wait until another equation has given them a pivot, unless that leaves much more than if nobody had to. Else each goes with an equation of
@@ -190,7 +190,10 @@ Ordering order_pairs(const Pattern& graph, int leading, bool symmetric, const Pa
     const auto find = [&](bool together) {
         return order_groups(graph, group_pairs(leading, pairs, together), [&](const Pattern& g, std::span<const int> weight) { return cheapest_order(g, weight, options, known); });
     };
-    const auto work = [&](const Ordering& ordering) { return (known = evaluate(graph, ordering.perm, options.threads)).operations(); };
+    const auto work = [&](const Ordering& ordering) {
+        if (known.perm != ordering.perm) known = evaluate(graph, ordering.perm, options.threads);
+        return known.operations();
+    };
     if (!pairs.any_loose()) return find(true);
     Ordering together = symmetric ? find(true) : order_cheap_pairs(graph, group_pairs(leading, pairs, true), options);
     if (symmetric ? work(together) < much * graph.n : !together.perm.empty()) return together;

@@ -17,6 +17,7 @@ constexpr double usable = 0.01;         // smaller pivots would let the rest of 
 Pairs::Pairs(const Matrix& matrix, const Preprocessing& found)
     : partner_(found.partner), between_(partner_.size()), diagonal_(partner_.size()), matrix_(matrix), scaling_(found.scaling)
 {
+    if (std::ranges::is_sorted(partner_)) partner_.clear();         // all equations stand alone
     if (partner_.empty() || found.paired_by_pattern) return;        // no diagonal entry counts as usable then: pairs stay together
     const auto scaled = [&](int k, int i, int j) { return magnitude(matrix, k) * (scaling_ ? scaling_->row[i] * scaling_->column[j] : 1.0); };
     for (int i = 0; i < matrix.rows.n; ++i)
