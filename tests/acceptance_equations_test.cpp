@@ -350,6 +350,17 @@ TEST(Refinement, KeepsDigitsBesideHeldValues)
             }
 }
 
+/// That is the large number times a tiny displacement.
+TEST(Refinement, FindsTheForceAtAHeldValue)
+{
+    Problem p = dense(1, 3, {-0.1, -70, -0.1, 0.7, -4, 0, 800, 0, 1e30});
+    Vector b{2, 2, -1}, x;
+    Solver s(1);
+    s.iparm(12) = 1;
+    ASSERT_EQ(s.call(13, p, b, x), 0);
+    EXPECT_LT(backward_error(p, x, b, true), 1e-12);
+}
+
 /// What is wrong in them is nothing beside b, and x is much too large.
 TEST(Refinement, RepairsSmallEquationsInSinglePrecision)
 {

@@ -3,7 +3,6 @@
 #include <optional>
 #include <vector>
 
-#include "solve/sizes.h"
 #include "solve/system.h"
 #include "solve/verdict.h"
 #include "sparse/product.h"
@@ -46,7 +45,7 @@ public:
     std::int64_t equation(std::int64_t number) const { return number >> (parts_ - 1); }
 
     /// The largest entry of each equation, 1 without any.
-    const std::vector<double>& largest() { return largest_.empty() ? largest_ = largest_by_row(system_.matrix, system_.options.transposed) : largest_; }
+    const std::vector<double>& largest();
 
 private:
     Fit without_held(const double* b, const double* x, const double* residual, const double* sizes, const Quality& found);
@@ -55,7 +54,7 @@ private:
     const int parts_;                           // numbers in a value
     Product product_;
     std::optional<bool> has_own_factor_;        // whether the factor is that of this matrix; null: nobody asked
-    std::vector<double> largest_;               // entries; empty: nobody needed them
+    std::vector<double> largest_, second_;      // entries by equation; empty: nobody needed them
 };
 
 } // namespace vx

@@ -32,17 +32,11 @@ Sizes sizes_of(const Scaling* scaling, int n, bool transposed)
     return {inverse(transposed ? scaling->column : scaling->row), inverse(transposed ? scaling->row : scaling->column)};
 }
 
-std::vector<double> largest_by_row(const Matrix& matrix, bool transposed)
-{
-    std::vector<double> found(matrix.rows.n);
-    for_each_entry(matrix, transposed, [&](int i, int, double size) { found[i] = std::max(found[i], size); });
-    std::ranges::replace(found, 0., 1.);
-    return found;
-}
-
 Sizes sizes_by_row(const Matrix& matrix)
 {
-    Sizes found{largest_by_row(matrix), std::vector<double>(matrix.rows.n)};
+    Sizes found{std::vector<double>(matrix.rows.n), std::vector<double>(matrix.rows.n)};
+    for_each_entry(matrix, false, [&](int i, int, double size) { found.row[i] = std::max(found.row[i], size); });
+    std::ranges::replace(found.row, 0., 1.);
     for_each_entry(matrix, false, [&](int i, int j, double size) { found.column[j] = std::max(found.column[j], size / found.row[i]); });
     std::ranges::replace(found.column, 0., 1.);
     return found;

@@ -16,10 +16,7 @@ Sizes sizes_of(const Scaling* scaling, int n, bool transposed = false);
 /// Those that leave a largest entry of about 1 in each row and column of op(A).
 Sizes fitted_to(const Matrix& matrix, bool transposed = false);
 
-/// The largest entry of each row of op(A), 1 without any.
-std::vector<double> largest_by_row(const Matrix& matrix, bool transposed = false);
-
-/// The same, and then the largest share of each column in one: what a row has beside its largest entry stays as small as it is.
+/// The largest entry of each row, and then the largest share of each column in one: what a row has beside its largest entry stays as small as it is.
 Sizes sizes_by_row(const Matrix& matrix);
 
 /// The largest modulus of an entry after scaling; null: as it is. What is not finite comes first.
