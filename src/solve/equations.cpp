@@ -32,6 +32,7 @@ const std::vector<double>& Equations::largest()
         largest_[i] = std::max(largest_[i], size);
     });
     std::ranges::replace(largest_, 0., 1.);
+    std::ranges::transform(second_, largest_, second_.begin(), [](double second, double largest) { return second > 0 ? second : largest; });
     return largest_;
 }
 

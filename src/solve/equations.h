@@ -54,7 +54,7 @@ private:
     const int parts_;                           // numbers in a value
     Product product_;
     std::optional<bool> has_own_factor_;        // whether the factor is that of this matrix; null: nobody asked
-    std::vector<double> largest_, second_;      // entries by equation; empty: nobody needed them
+    std::vector<double> largest_, second_;      // entries by equation, the same where there is but one; empty: nobody needed them
 };
 
 } // namespace vx
