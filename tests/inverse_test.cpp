@@ -73,12 +73,18 @@ void expect_rows_by_solves(Solver& solver, Problem a, const Problem& inverse, in
     }
 }
 
+#ifdef __SANITIZE_ADDRESS__
+constexpr double few_seconds = 50;                      // each access takes several instructions more
+#else
+constexpr double few_seconds = 5;
+#endif
+
 /// Where solves for all columns would take a minute of processor time.
 void invert_quickly(Solver& solver, Problem& p)
 {
     const std::clock_t start = std::clock();
     ASSERT_EQ(solver.call(-22, p), 0);
-    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 5);
+    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, few_seconds);
 }
 
 /// Tests that write files do so in a directory of their own.
