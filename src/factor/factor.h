@@ -56,7 +56,7 @@ struct OtherFactors {
     std::shared_ptr<const ReplacedPivots> replaced[2];      // and where pivots were replaced
     std::shared_ptr<const Analysis> helped_before;  // of one that helped with earlier values; null: none did
     std::shared_ptr<const Analysis> helps;          // the same for these values
-    std::atomic<signed char> is_regular[2] = {-1, -1};      // whether rounding errors leave some digits of any solution, of transposed systems, too. -1: nobody asked
+    std::atomic<double> change_by_rounding[2] = {-1, -1};          // see Equations, of transposed systems, too. -1: nobody asked
 };
 
 /// The numerical factor of one matrix number. Solves only read it, so threads may share it.

@@ -119,17 +119,20 @@ void Equations::find_residual(const double* b, const double* x, const double* re
     product_.residual(1, rest, residual, residual);
 }
 
-bool Equations::are_regular(bool otherwise)
+bool Equations::has_own_factor()
 {
-    constexpr double some_digits = 3e-4;                // are left of any x
-    const double enough = some_digits / (system_.factor.options.single_precision ? 0x1p-24 : 0x1p-53);
     if (!has_own_factor_) has_own_factor_ = fingerprint(system_.matrix) == system_.factor.matrix;         // a pass over the matrix, and callers ask for each column
-    if (!*has_own_factor_) return otherwise;
-    OtherFactors& others = *system_.factor.others;
-    std::atomic<signed char>& known = others.is_regular[system_.options.transposed];             // whoever finds it first, it is the same
-    const bool hides_some = system_.replaced && system_.replaced->hides_some();         // which a random solution lacks, too
-    if (known < 0) known = !system_.is_doubtful() && !hides_some && accuracy(system_, enough).condition <= enough;
-    return known > 0;
+    return *has_own_factor_;
 }
 
+double Equations::change_by_rounding()
+{
+    constexpr double all = std::numeric_limits<double>::infinity();
+    if (!has_own_factor()) return all;
+    std::atomic<double>& known = system_.factor.others->change_by_rounding[system_.options.transposed];           // whoever finds it first, it is the same
+    const bool hides_some = system_.replaced && system_.replaced->hides_some();         // which a random solution lacks, too
+    const double rounding = system_.factor.options.single_precision ? 0x1p-24 : 0x1p-53;
+    if (known < 0) known = system_.is_doubtful() || hides_some ? all : rounding * accuracy(system_, some_digits / rounding).condition;
+    return known;
+}
 } // namespace vx

@@ -35,8 +35,10 @@ public:
     /// The largest |A|·|x| of an equation, in relation to its largest entry.
     double norm(const double* x) { return image(x, largest()).terms; }
 
-    /// Whether the matrix has no weak directions: then any x that meets the equations is right. Found once for each factor. otherwise: if the factor is that of another matrix.
-    bool are_regular(bool otherwise);
+    /// The most that rounding errors change in nearly any x, as a share of its terms: infinite if the factor can't tell. Found once for each.
+    double change_by_rounding();
+    /// Whether the matrix has no weak directions: then any x that meets the equations is right. otherwise: if the factor is that of another matrix.
+    bool are_regular(bool otherwise) { return has_own_factor() ? change_by_rounding() <= some_digits : otherwise; }
 
     Product& product() { return product_; }
     std::int64_t length() const { return system_.length(); }
@@ -48,6 +50,9 @@ public:
     const std::vector<double>& largest();
 
 private:
+    static constexpr double some_digits = 3e-4;
+
+    bool has_own_factor();
     Fit without_held(const double* b, const double* x, const double* residual, const double* sizes, const Quality& found);
 
     const System system_;

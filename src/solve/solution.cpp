@@ -84,7 +84,8 @@ void Solution::iterate(std::vector<double> rest, double* change)
 /// The most that rounding errors can change an unknown. Above a half, x is nothing but these.
 double Solution::change_by_rounding()
 {
-    constexpr double rounding = 0x1p-53, little = 1e-8, short_enough = 1e7;
+    constexpr double rounding = 0x1p-53, little = 1e-8, short_enough = 1e7, few_percent = 0.03;
+    if (const double usual = equations_.change_by_rounding(); usual <= few_percent) return usual;
     Condition found = condition(with_, b_, sizes_);
     if (!(rounding * found.share > half)) return rounding * found.share;
     std::vector<double> terms = sizes_;                 // unknowns that are 0 need no digits
