@@ -48,6 +48,8 @@ public:
 
     /// The largest entry of each equation, 1 without any.
     const std::vector<double>& largest();
+    /// The second largest, which a large number that holds an unknown leaves as it is; the largest where there is but one.
+    const std::vector<double>& second() { return largest(), second_; }
 
 private:
     static constexpr double some_digits = 3e-4;
@@ -59,7 +61,7 @@ private:
     const int parts_;                           // numbers in a value
     Product product_;
     std::optional<bool> has_own_factor_;        // whether the factor is that of this matrix; null: nobody asked
-    std::vector<double> largest_, second_;      // entries by equation, the same where there is but one; empty: nobody needed them
+    std::vector<double> largest_, second_;      // empty: nobody needed them
 };
 
 } // namespace vx

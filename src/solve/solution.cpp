@@ -90,7 +90,7 @@ double Solution::change_by_rounding()
     if (!(rounding * found.share > half)) return rounding * found.share;
     std::vector<double> terms = sizes_;                 // unknowns that are 0 need no digits
     const double size = little * equations_.norm(x_);
-    std::ranges::transform(terms, equations_.largest(), terms.begin(), [=](double own, double largest) { return own + size * largest; });
+    std::ranges::transform(terms, equations_.second(), terms.begin(), [=](double own, double entry) { return own + size * entry; });
     found = condition(with_, b_, terms);
     return found.length <= short_enough ? half : rounding * found.share;
 }
