@@ -61,18 +61,21 @@ bool NullSpace::is_exact(Equations& equations, std::vector<double>& v) const
     return equations.compare(none.data(), v.data(), left.data(), terms.data()).backward <= rounding;
 }
 
-bool NullSpace::contradicts(const double* b, int parts, bool is_hermitian) const
+bool NullSpace::contradicts(const double* b, Equations& equations, bool is_hermitian) const
 {
     constexpr double much = 1e-6, next_to_nothing = 1e-10;
+    const int parts = equations.parts();
     const auto value = [=](const double* x, std::size_t i) { return Complex(x[i], parts == 2 ? x[i + 1] : 0); };
-    const double rest = next_to_nothing * largest(std::span(b, unit_.size()));          // where callers mean 0
+    const std::vector<double>& entry = equations.largest();
+    double rest = 0;                                    // where callers mean 0, beside the largest entry
+    for (std::size_t i = 0; i < unit_.size(); ++i) rest = std::max(rest, next_to_nothing * std::abs(b[i]) / entry[equations.equation(i)]);
     return std::ranges::any_of(vectors_, [&](const std::vector<double>& vector) {
         Complex part = 0;
         double noise = 0;
         for (std::size_t i = 0; i < vector.size(); i += parts) {
             const Complex own = value(vector.data(), i) / unit_[i], right = value(b, i);
             part += (is_hermitian ? std::conj(own) : own) * right;
-            noise += std::abs(own) * (much * std::abs(right) + rest);
+            noise += std::abs(own) * (much * std::abs(right) + rest * entry[equations.equation(i)]);
         }
         return std::abs(part) > noise;
     });

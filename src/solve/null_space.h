@@ -16,8 +16,8 @@ public:
 
     void leave_out(int columns, double* x) const;
 
-    /// Whether b contradicts the equations of the transposed system. parts: numbers in a value.
-    bool contradicts(const double* b, int parts, bool is_hermitian) const;
+    /// Whether b contradicts these equations, those of the transposed system.
+    bool contradicts(const double* b, Equations& equations, bool is_hermitian) const;
 
 private:
     NullSpace(const System& system, Equations& equations);

@@ -161,9 +161,9 @@ bool Solution::is_refuted()
     if (with_.factor.summary.perturbed == 0) return false;
     const System turned = transposed(with_);
     if (const auto left = ReplacedPivots::of(turned)) return left->contradicts(b_, sizes_, is_hermitian(with_.matrix.type));
-    if (verdict() <= Verdict::singular) return false;
+    if (verdict() == Verdict::singular) return false;
     Equations equations(turned);
-    return NullSpace::of(turned, equations)->contradicts(b_, equations.parts(), is_hermitian(with_.matrix.type));
+    return NullSpace::of(turned, equations)->contradicts(b_, equations_, is_hermitian(with_.matrix.type));
 }
 
 int Solution::improve()
@@ -185,7 +185,8 @@ int Solution::improve()
         return 0;
     }
     int steps = is_exact() ? 0 : refine();
-    is_contradiction_ = change > half || (verdict() > moderate && is_refuted());
+    const bool is_long = !proof_.is_in_series && left_of_b(quality_) > nearly_all;         // enough for a contradiction to pass for rounding errors
+    is_contradiction_ = change > half || ((verdict() > moderate || is_long) && is_refuted());
     if (is_contradiction_) return steps;
     if (is_exact()) prove(), ++steps;
     if (iterates() && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()});
