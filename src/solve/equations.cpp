@@ -50,7 +50,8 @@ Quality Equations::compare(const double* b, const double* x, double* residual, d
     for (std::int64_t i = 0; i < length(); ++i) right_side = std::max(right_side, std::abs(b[i]) / largest[equation(i)]);
     for (int i = 0; i < system_.analysis.n; ++i) terms = std::max(terms, sizes[i] / largest[i]);
     const double of_zeros = noise * std::min(terms, much * right_side);
-    for (int i = 0; i < system_.analysis.n; ++i) sizes[i] += of_zeros * second_[i];
+    const double raw = noise * result.all.terms;
+    for (int i = 0; i < system_.analysis.n; ++i) sizes[i] += std::min(of_zeros * second_[i], raw);
     result.others = result.all;
     result.backward = 0;
     for (std::int64_t i = 0; i < length(); ++i) result.backward = std::max(result.backward, std::abs(residual[i]) / std::max(sizes[equation(i)], least * std::max(largest[equation(i)], 1.)));
