@@ -70,7 +70,7 @@ bool Found::is_better_than(const Found& best) const
 
 bool Found::is_final() const
 {
-    const Verdict worst = is_own ? Verdict::accepted : is_singular ? Verdict::singular : quality.backward <= thirteen_digits ? Verdict::digits_missing : Verdict::accepted;
+    const Verdict worst = is_singular ? (is_own ? Verdict::digits_missing : Verdict::singular) : !is_own && quality.backward <= thirteen_digits ? Verdict::digits_missing : Verdict::accepted;
     return verdict == Verdict::contradiction || verdict <= worst;
 }
 
