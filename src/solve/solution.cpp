@@ -92,6 +92,7 @@ double Solution::change_by_rounding()
     const double size = little * equations_.norm(x_);
     std::ranges::transform(terms, equations_.second(), terms.begin(), [=](double own, double entry) { return own + size * entry; });
     found = condition(with_, b_, terms);
+    is_singular_ |= found.length <= short_enough;       // or as good as that, and b fits
     return found.length <= short_enough ? half : rounding * found.share;
 }
 
