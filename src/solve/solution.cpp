@@ -193,7 +193,8 @@ int Solution::improve()
     if (iterates() && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()});
     if (lacks_columns()) steps += shorten();
     const bool lacks_many = with_.factor.scaling && with_.factor.summary.perturbed > ReplacedPivots::most;         // pivots, and neither units nor their order account for that: the matrix is singular
-    if (!is_exact()) is_singular_ |= lacks_many && left_of_b(quality_) <= nearly_all;
+    const bool is_fresh = !proof_.is_own || with_.analysis.matched_values == with_.factor.matrix;          // pivots were not chosen for other values
+    if (!is_exact()) is_singular_ |= lacks_many && is_fresh && left_of_b(quality_) <= nearly_all;
     else if (!proof_.is_own) is_singular_ |= proof_.is_in_series && with_.replaced && with_.replaced->hides_some();
     return steps;
 }
