@@ -15,7 +15,7 @@ namespace vx {
 
 namespace {
 
-constexpr double half = 0.5;
+constexpr double half = 0.5, few_percent = 0.03;
 
 /// Whether b fits a singular matrix. A contradiction leaves more, but that may be little beside the terms of a long x.
 bool fits(const Quality& x)
@@ -84,7 +84,7 @@ void Solution::iterate(std::vector<double> rest, double* change)
 /// The most that rounding errors can change an unknown. Above a half, x is nothing but these.
 double Solution::change_by_rounding()
 {
-    constexpr double rounding = 0x1p-53, little = 1e-8, short_enough = 1e7, few_percent = 0.03;
+    constexpr double rounding = 0x1p-53, little = 1e-8, short_enough = 1e7;
     if (const double usual = equations_.change_by_rounding(); usual <= few_percent) return usual;
     Condition found = condition(with_, b_, sizes_);
     if (!(rounding * found.share > half)) return rounding * found.share;
@@ -93,7 +93,7 @@ double Solution::change_by_rounding()
     std::ranges::transform(terms, equations_.second(), terms.begin(), [=](double own, double entry) { return own + size * entry; });
     found = condition(with_, b_, terms);
     is_singular_ |= found.length <= short_enough;       // or as good as that, and b fits
-    return found.length <= short_enough ? half : rounding * found.share;
+    return found.length <= short_enough ? 0 : rounding * found.share;
 }
 
 /// Settles another x, and takes it if it is no worse.
@@ -176,18 +176,19 @@ int Solution::improve()
         proof_.settles = true;
         return 0;
     }
-    constexpr double far = 1e3;                         // from there on rounding errors of its terms are a percent of b
+    constexpr double far = 1e2;                         // from there on rounding errors of its terms are a thousandth of b
     if (left_of_b(quality_) > far) proof_.is_in_series = false;
     is_singular_ = with_.replaced && with_.replaced->is_singular();
     const Verdict moderate = proof_.is_in_series ? Verdict::singular : Verdict::digits_missing;         // an optimiser's b is mostly noise then
-    const double change = !proof_.is_in_series && is_exact() && quality_.backward <= thirteen_digits ? change_by_rounding() : half;
+    const double most = is_singular_ ? few_percent : half;
+    const double change = !proof_.is_in_series && is_exact() && quality_.backward <= thirteen_digits ? change_by_rounding() : most;
     if (change <= some_digits && quality_.backward <= proof_.all_digits && with_.factor.summary.perturbed == 0) {
         proof_.settles = true;
         return 0;
     }
     int steps = is_exact() ? 0 : refine();
     const bool is_long = !proof_.is_in_series && left_of_b(quality_) > nearly_all;         // enough for a contradiction to pass for rounding errors
-    is_contradiction_ = change > half || ((verdict() > moderate || is_long) && is_refuted());
+    is_contradiction_ = (change > most && left_of_b(quality_) > nearly_all) || ((verdict() > moderate || is_long) && is_refuted());
     if (is_contradiction_) return steps;
     if (is_exact()) prove(), ++steps;
     if (iterates() && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()});
