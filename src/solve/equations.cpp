@@ -89,9 +89,11 @@ Fit Equations::without_held(const double* b, const double* x, const double* resi
     for_each_entry(system_.matrix, system_.options.transposed, [&](int i, int j, double size) {
         if (const double term = may_hold(i) ? size * modulus(x, j) : 0; term > most[i]) most[i] = term, unknown[i] = j;
     });
+    double share = 0;                                   // of the largest entry
+    for (int i = 0; i < n; ++i) share = std::max(share, right_side(i) / largest[i]);
     const auto is_held = [&](int i) {
         if (!may_hold(i)) return false;
-        if (most[i] == 0) return right_side(i) <= ten_digits * found.all.right_side;
+        if (most[i] == 0) return right_side(i) <= ten_digits * std::min(found.all.right_side, share);
         return sizes[i] - right_side(i) - most[i] <= next_to_nothing * right_side(i) && modulus(residual, i) < ten_digits * right_side(i);
     };
     for (int i = 0; i < n; ++i)

@@ -43,8 +43,8 @@ public:
     int more_negative() const;
 
     /// Whether b contradicts the equations of the transposed system: a null vector is a combination of these that has no unknowns left, but a part of b.
-    /// sizes: how much the terms of each equation add up to.
-    bool contradicts(const double* b, const std::vector<double>& sizes, bool is_hermitian) const;
+    /// sizes, largest: how much the terms of each equation add up to, and its largest entry.
+    bool contradicts(const double* b, const std::vector<double>& sizes, const std::vector<double>& largest, bool is_hermitian) const;
 
 private:
     /// Where a pivot was replaced, as numbers of b and x. root: of |d|, in units of the equation and of the unknown.

@@ -161,7 +161,7 @@ bool Solution::is_refuted()
 {
     if (with_.factor.summary.perturbed == 0) return false;
     const System turned = transposed(with_);
-    if (const auto left = ReplacedPivots::of(turned)) return left->contradicts(b_, sizes_, is_hermitian(with_.matrix.type));
+    if (const auto left = ReplacedPivots::of(turned)) return left->contradicts(b_, sizes_, equations_.largest(), is_hermitian(with_.matrix.type));
     if (verdict() == Verdict::singular) return false;
     Equations equations(turned);
     return NullSpace::of(turned, equations)->contradicts(b_, equations_, is_hermitian(with_.matrix.type));
