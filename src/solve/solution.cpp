@@ -15,7 +15,7 @@ namespace vx {
 
 namespace {
 
-constexpr double half = 0.5, few_percent = 0.03;
+constexpr double half = 0.5, few_percent = 0.03, nearly_all = 1e-6;
 
 /// Whether b fits a singular matrix. A contradiction leaves more, but that may be little beside the terms of a long x.
 bool fits(const Quality& x)
@@ -92,8 +92,9 @@ double Solution::change_by_rounding()
     const double size = little * equations_.norm(x_);
     std::ranges::transform(terms, equations_.second(), terms.begin(), [=](double own, double entry) { return own + size * entry; });
     found = condition(with_, b_, terms);
-    is_singular_ |= found.length <= short_enough;       // or as good as that, and b fits
-    return found.length <= short_enough ? 0 : rounding * found.share;
+    if (found.length > short_enough) return rounding * found.share;
+    is_singular_ |= left_of_b(quality_) <= nearly_all;          // or as good as that, and b fits
+    return few_percent;
 }
 
 /// Settles another x, and takes it if it is no worse.
@@ -169,7 +170,7 @@ bool Solution::is_refuted()
 
 int Solution::improve()
 {
-    constexpr double thirteen_digits = 1e-13, some_digits = 3e-4, nearly_all = 1e-6;
+    constexpr double thirteen_digits = 1e-13, some_digits = 3e-4;
     if (with_.analysis.plan.unrefined && !with_.orthogonal) return 0;
     if (proof_.is_regular && verdict() == Verdict::accepted) return 0;
     if (quality_.backward <= proof_.all_digits && equations_.are_regular(verdict() == Verdict::accepted)) {
