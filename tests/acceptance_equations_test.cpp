@@ -350,15 +350,23 @@ TEST(Refinement, KeepsDigitsBesideHeldValues)
             }
 }
 
-/// That is the large number times a tiny displacement.
-TEST(Refinement, FindsTheForceAtAHeldValue)
+/// Forces at a support are the large number that holds it times a tiny displacement. Currents may be as tiny beside voltages.
+TEST(Refinement, FindsTinyUnknowns)
 {
-    Problem p = dense(1, 3, {-0.1, -70, -0.1, 0.7, -4, 0, 800, 0, 1e30});
-    Vector b{2, 2, -1}, x;
-    Solver s(1);
-    s.iparm(12) = 1;
-    ASSERT_EQ(s.call(13, p, b, x), 0);
-    EXPECT_LT(backward_error(p, x, b, true), 1e-12);
+    constexpr double g = 0x1.f4p-24, u = 0x1p48 * 1000, r = 0.011906735414427704;
+    const std::pair<Problem, Vector> cases[] = {
+        {dense(1, 3, {-0.1, -70, -0.1, 0.7, -4, 0, 800, 0, 1e30}), {2, 2, -1}},
+        {from_entries(1, 7, {{0, 0, 0x1p21}, {0, 4, 0}, {1, 4, g}, {1, 5, -g}, {2, 5, g}, {2, 6, -g}, {3, 6, g}, {4, 0, -u}, {4, 1, u}, {4, 4, r}, {5, 1, -u}, {5, 2, u}, {5, 5, r},
+                             {6, 2, -u}, {6, 3, u}, {6, 6, r}}),
+         {0, 0, 0, -4.3488802386631953, 25510717774.808079, 29490276759.960056, 31984084531.303692}}};
+    for (const auto& [matrix, right_side] : cases) {
+        Problem p = matrix;
+        Vector b = right_side, x;
+        Solver s(1);
+        s.iparm(12) = 1;
+        ASSERT_EQ(s.call(13, p, b, x), 0);
+        EXPECT_LT(backward_error(p, x, b, true), 1e-12);
+    }
 }
 
 /// What is wrong in them is nothing beside b, and x is much too large.

@@ -205,8 +205,11 @@ TEST(Refinement, TellsContradictionsBesideHeldValues)
                                        {4, 3, -g}, {4, 4, g}};
     const std::vector<Entry> bar{{0, 0, 1e30}, {0, 1, -stiffness}, {0, 2, force}, {0, 3, force}, {1, 0, -stiffness}, {1, 1, stiffness}, {1, 2, -force}, {1, 3, -force},
                                  {2, 2, 1000}, {2, 3, -1000}, {3, 2, -1000}, {3, 3, 1000}};
+    const std::vector<Entry> basins{{0, 0, 1e30}, {0, 1, -1}, {1, 1, 1}, {2, 2, 36}, {2, 3, -4}, {2, 4, -32}, {3, 3, 8388612}, {3, 4, -8388608}, {4, 4, 8388640}};
+    const std::vector<Entry> empty{{0, 0, 1e12}, {0, 1, -1}, {1, 0, -1}, {1, 1, 2}, {2, 2, 0}};
     const struct { std::vector<int> types; int matching; std::vector<Entry> matrix; Vector b; } cases[] = {
-        {{-2, 6, 11, 13}, 0, conductor, {3e12, 0, 0, 0, 1000}}, {{11, 13}, 1, bar, {1e30, 0, 0, 1}}};
+        {{-2, 6, 11, 13}, 0, conductor, {3e12, 0, 0, 0, 1000}}, {{11, 13}, 1, bar, {1e30, 0, 0, 1}},
+        {{-2, 6}, 0, basins, {3e30, 0, 1, 0, 0}}, {{-2, 6, 11, 13}, 0, empty, {4e12, 0, 1}}};
     for (const auto& c : cases)
         for (const int type : c.types) {
             Problem p = from_entries(type, int(c.b.size()), c.matrix);
@@ -216,6 +219,18 @@ TEST(Refinement, TellsContradictionsBesideHeldValues)
             s.iparm(13) = c.matching;
             EXPECT_EQ(s.call(13, p, b, x), -4) << "type " << type << ", " << p.n << " equations";
         }
+}
+
+/// One that is given twice leaves a choice between its multipliers, whatever else holds an unknown.
+TEST(Refinement, SolvesForConstraintsThatAreGivenTwice)
+{
+    for (const int type : {-2, 11, 13}) {
+        Problem p = from_entries(type, 4, {{0, 0, 1e30}, {0, 2, 0.5}, {0, 3, 0.5}, {1, 1, 1}, {1, 2, 1}, {1, 3, 1}, {2, 0, 0.5}, {2, 1, 1}, {3, 0, 0.5}, {3, 1, 1}});
+        Vector b(p.n * p.parts()), x;
+        b[p.parts()] = 3, b[2 * p.parts()] = b[3 * p.parts()] = -11;
+        ASSERT_EQ(Solver(type).call(13, p, b, x), 0) << "type " << type;
+        EXPECT_NEAR(x[p.parts()], -11, 1e-12);
+    }
 }
 
 /// 1 - P of a Markov chain: pairs of states, each left for the next one with a probability of about `rate`. The last pair is left for good, or never.
