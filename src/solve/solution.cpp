@@ -163,7 +163,6 @@ bool Solution::is_refuted()
     if (with_.factor.summary.perturbed == 0) return false;
     const System turned = transposed(with_);
     if (const auto left = ReplacedPivots::of(turned)) return left->contradicts(b_, sizes_, equations_.largest(), is_hermitian(with_.matrix.type));
-    if (verdict() == Verdict::singular) return false;
     Equations equations(turned);
     return NullSpace::of(turned, equations)->contradicts(b_, equations_, is_hermitian(with_.matrix.type));
 }
@@ -188,8 +187,8 @@ int Solution::improve()
         return 0;
     }
     int steps = is_exact() ? 0 : refine();
-    const bool is_long = !proof_.is_in_series && left_of_b(quality_) > nearly_all;         // enough for a contradiction to pass for rounding errors
-    is_contradiction_ = (change > most && left_of_b(quality_) > nearly_all) || ((verdict() > moderate || is_long) && is_refuted());
+    const bool is_long = left_of_b(quality_) > nearly_all;              // enough for a contradiction to pass for rounding errors
+    is_contradiction_ = (is_long && change > most) || ((verdict() > moderate || (is_long && !proof_.is_in_series)) && is_refuted());
     if (is_contradiction_) return steps;
     if (is_exact()) prove(), ++steps;
     if (iterates() && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()});
