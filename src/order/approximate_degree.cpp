@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <cstdint>
 #include <limits>
 #include <utility>
@@ -162,7 +161,6 @@ Ordering Elimination::order(double most_operations)
         if (!is_ordered) eliminate(p);
     }
     if (left_ > 0 && !is_ordered) drop_rest();
-    if (std::isfinite(most_operations)) operations_ += entry * double(visited_);
     const std::size_t bytes = bytes_of(list_, size_, weight_, link_, parent_, pivots_, pool_, next_, visits_);
     return {numbering(), {}, operations_, {}, bytes};
 }

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <cmath>
 #include <numeric>
-#include <utility>
 
 #include "base/error.h"
 #include "base/tasks.h"
@@ -168,25 +167,25 @@ template <class OrderBy> Ordering order_groups(const Pattern& graph, const Group
     return ordering;
 }
 
-/// Minimum degree for pairs that stay together. Empty where that takes more operations than `most`, with a pair counted as one equation, or somebody wants another method.
-Ordering order_cheap_pairs(const Pattern& graph, const Groups& groups, const OrderingOptions& options, double most)
+/// Minimum degree for pairs that stay together. Empty where that leaves more than a little to do, or somebody wants another method.
+Ordering order_cheap_pairs(const Pattern& graph, const Groups& groups, const OrderingOptions& options)
 {
+    const double little = 5000. * graph.n;              // operations, with a pair counted as one equation, and what it takes to find the order
     if (options.method != Plan::Method::dissection || options.small_domains) return {};
     double operations = 0;
     Ordering result = order_groups(graph, groups, [&](const Pattern& g, std::span<const int>) {
-        Ordering found = order(g, {}, {.method = Plan::Method::amd, .most_operations = most});
+        Ordering found = order(g, {}, {.method = Plan::Method::amd, .most_operations = little});
         operations = found.operations;
         return found;
     });
-    result.operations = operations;
-    return std::isfinite(operations) ? std::move(result) : Ordering();
+    return operations <= little ? std::move(result) : Ordering();
 }
 
 /// Where much is to do, constraints wait until another equation has given them a pivot, unless that leaves much more than if nobody had to. Else each goes with an equation of
 /// its own. That is the safer way for symmetric matrices, whose rows can't change places.
 Ordering order_pairs(const Pattern& graph, int leading, bool symmetric, const Pairs& pairs, const OrderingOptions& options, Evaluation& known)
 {
-    constexpr double much = 1e6, little = 5000, moderate = 7000;       // operations an equation. The latter two include what it takes to find the order
+    constexpr double much = 1e6;                        // operations an equation
     constexpr double highest_price = 1.5;
     const auto find = [&](bool together) {
         return order_groups(graph, group_pairs(leading, pairs, together), [&](const Pattern& g, std::span<const int> weight) { return cheapest_order(g, weight, options, known); });
@@ -196,14 +195,13 @@ Ordering order_pairs(const Pattern& graph, int leading, bool symmetric, const Pa
         return known.operations();
     };
     if (!pairs.any_loose()) return find(true);
-    Ordering together = symmetric ? find(true) : order_cheap_pairs(graph, group_pairs(leading, pairs, true), options, moderate * graph.n);
-    const double cost = std::exchange(together.operations, 0);          // of pairs, while others mean equations
-    if (symmetric ? work(together) < much * graph.n : !together.perm.empty() && cost <= little * graph.n) return together;
+    Ordering together = symmetric ? find(true) : order_cheap_pairs(graph, group_pairs(leading, pairs, true), options);
+    if (symmetric ? work(together) < much * graph.n : !together.perm.empty()) return together;
     const Ordering free = find(false);
     const double least = free.operations > 0 ? free.operations : work(free);
     Ordering waiting = pairs.constraints().delayed(free);
     if (work(waiting) <= highest_price * least) return waiting;
-    return together.perm.empty() ? find(true) : together;
+    return symmetric ? together : find(true);
 }
 
 Ordering find_order(const Pattern& graph, const Plan& plan, const Pairs& pairs, int domains, Evaluation& known)
