@@ -768,7 +768,8 @@ std::optional<Matching> match_mirrored(const Weights& weights, std::span<const i
     Matching matching = match_by_column({own->columns, own->start, Buffer<int>(own->column), std::move(mean), true});
     matching.mirrored = is_perfect(matching);
     if (!matching.mirrored && !block.empty()) return {};
-    for (const int i : complete(matching.row_of)) matching.row_log[i] = matching.column_log[i] = std::min(matching.row_log[i], 0.);
+    if (!matching.mirrored)
+        for (const int i : complete(matching.row_of)) matching.row_log[i] = matching.column_log[i] = std::min(matching.row_log[i], 0.);
     for (int i = 0; i < weights.rows(); ++i) {
         const double both = (matching.row_log[i] + matching.column_log[i]) / 2;
         matching.row_log[i] = both - unit[i];

@@ -36,6 +36,14 @@ const std::vector<double>& Equations::largest()
     return largest_;
 }
 
+double Equations::share_of(const double* b)
+{
+    const std::vector<double>& largest = this->largest();
+    double share = 0;
+    for (std::int64_t i = 0; i < length(); ++i) share = std::max(share, std::abs(b[i]) / largest[equation(i)]);
+    return share;
+}
+
 /// Rounding is all that is left of equations whose exact terms are 0: `noise` times the largest terms elsewhere. Long solutions, whose terms are much larger than b, excuse nothing,
 /// nor do large numbers that hold an unknown: it may be tiny, and still have a value.
 Quality Equations::compare(const double* b, const double* x, double* residual, double* sizes)
@@ -46,10 +54,9 @@ Quality Equations::compare(const double* b, const double* x, double* residual, d
     product_.residual(1, x, b, residual, &result.all, sizes);
     if (!std::isfinite(result.all.backward)) return result;
     const std::vector<double>& largest = this->largest();
-    double right_side = 0, terms = 0;
-    for (std::int64_t i = 0; i < length(); ++i) right_side = std::max(right_side, std::abs(b[i]) / largest[equation(i)]);
+    double terms = 0;
     for (int i = 0; i < system_.analysis.n; ++i) terms = std::max(terms, sizes[i] / largest[i]);
-    const double of_zeros = noise * std::min(terms, much * right_side);
+    const double of_zeros = noise * std::min(terms, much * share_of(b));
     const double raw = noise * result.all.terms;
     for (int i = 0; i < system_.analysis.n; ++i) sizes[i] += std::min(of_zeros * second_[i], raw);
     result.others = result.all;
@@ -86,13 +93,17 @@ Fit Equations::without_held(const double* b, const double* x, const double* resi
     if (found.backward <= well_enough && fit.residual + rounding * fit.terms <= well_enough * fit.right_side) return fit;        // as nearly always
     std::vector<double> most(n), value(n);
     std::vector<int> unknown(n);
-    for_each_entry(system_.matrix, system_.options.transposed, [&](int i, int j, double size) {
-        if (const double term = may_hold(i) ? size * modulus(x, j) : 0; term > most[i]) most[i] = term, unknown[i] = j;
-    });
+    std::vector<char> candidate(n);
     double share = 0;                                   // of the largest entry
-    for (int i = 0; i < n; ++i) share = std::max(share, right_side(i) / largest[i]);
+    for (int i = 0; i < n; ++i) {
+        candidate[i] = may_hold(i);
+        share = std::max(share, right_side(i) / largest[i]);
+    }
+    for_each_entry(system_.matrix, system_.options.transposed, [&](int i, int j, double size) {
+        if (const double term = candidate[i] ? size * modulus(x, j) : 0; term > most[i]) most[i] = term, unknown[i] = j;
+    });
     const auto is_held = [&](int i) {
-        if (!may_hold(i)) return false;
+        if (!candidate[i]) return false;
         if (most[i] == 0) return right_side(i) <= ten_digits * std::min(found.all.right_side, share);
         return sizes[i] - right_side(i) - most[i] <= next_to_nothing * right_side(i) && modulus(residual, i) < ten_digits * right_side(i);
     };

@@ -50,10 +50,12 @@ public:
     const std::vector<double>& largest();
     /// The second largest, which a large number that holds an unknown leaves as it is; the largest where there is but one.
     const std::vector<double>& second() { return largest(), second_; }
+    /// The largest number in b, in relation to the largest entry of its equation.
+    double share_of(const double* b);
+
+    static constexpr double some_digits = 3e-4;         // are left of an x that rounding errors change by no larger share
 
 private:
-    static constexpr double some_digits = 3e-4;
-
     bool has_own_factor();
     Fit without_held(const double* b, const double* x, const double* residual, const double* sizes, const Quality& found);
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <mutex>
-#include <span>
 #include <utility>
 
 #include "base/random.h"
@@ -67,8 +66,7 @@ bool NullSpace::contradicts(const double* b, Equations& equations, bool is_hermi
     const int parts = equations.parts();
     const auto value = [=](const double* x, std::size_t i) { return Complex(x[i], parts == 2 ? x[i + 1] : 0); };
     const std::vector<double>& entry = equations.largest();
-    double rest = 0;                                    // where callers mean 0, beside the largest entry
-    for (std::size_t i = 0; i < unit_.size(); ++i) rest = std::max(rest, next_to_nothing * std::abs(b[i]) / entry[equations.equation(i)]);
+    const double rest = next_to_nothing * equations.share_of(b);         // where callers mean 0
     return std::ranges::any_of(vectors_, [&](const std::vector<double>& vector) {
         Complex part = 0;
         double noise = 0;
