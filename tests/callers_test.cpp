@@ -7,12 +7,16 @@
 #include <gtest/gtest.h>
 #include <omp.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
+#include <cmath>
 #include <functional>
 #include <limits>
+#include <random>
 #include <thread>
 
+#include "support/known.h"
 #include "support/near.h"
 #include "support/solver.h"
 #include "vextral.h"
@@ -272,6 +276,27 @@ TEST(Callers, HearOfEntriesThatAreNoNumbersBesideZeros)
         Solver s(type);
         s.iparm(38) = 1;
         EXPECT_EQ(s.call(12, p), -4) << type;
+    }
+}
+
+/// From the first matrix on, or only in the second one.
+TEST(Callers, GetErrorsOrFiniteSolutionsForOddEntries)
+{
+    using Limits = std::numeric_limits<double>;
+    constexpr double odd[] = {Limits::quiet_NaN(), Limits::infinity(), Limits::denorm_min(), Limits::min() / 8, Limits::max(), Limits::max() / 8};
+    std::mt19937 random(1);
+    for (int run = 0; run < 20000; ++run) {
+        const int type = std::array{1, 2, -2, 3, 4, -4, 6, 11, 13}[run % 9];
+        const Places places(type, 2 + int(random() % 11), random());
+        Solver s(type);
+        if (random() % 2) s.iparm(11) = s.iparm(13) = s.iparm(21) = 1;
+        for (const int phase : {13, 23}) {
+            Problem p = places.fill(random());
+            for (int count = int(random() % 4); count > 0; --count) p.a[random() % p.a.size()] = std::copysign(odd[random() % std::size(odd)], uniform(random));
+            Vector b = random_vector(std::size_t(p.n) * p.parts()), x;
+            if (s.call(phase, p, b, x) != 0) continue;
+            EXPECT_TRUE(std::ranges::all_of(x, [](double part) { return std::isfinite(part); })) << "run " << run << ", type " << type << ", phase " << phase;
+        }
     }
 }
 

@@ -238,6 +238,22 @@ TEST(Driver, OrdersGoInAndOutThroughPerm)
     expect_near(x, {1, 1, 7});
 }
 
+TEST(Driver, OrdersOfMatchedEquationsKeepBlocksAndTrailingOnes)
+{
+    constexpr int block = 3, last = 5;
+    for (const int type : {11, 13}) {
+        Solver s(type);
+        Problem p = flows(type, 5, 5, 0.1);             // matched in pairs
+        s.iparm(5) = -1;
+        s.iparm(53) = block;
+        s.iparm(54) = last;
+        ASSERT_EQ(s.call(11, p), 0);
+        const int leading = p.n - last;
+        for (int k = leading; k < p.n; ++k) EXPECT_EQ(s.perm[k], k + 1) << type;
+        for (int k = 1; k < leading; ++k) EXPECT_TRUE(s.perm[k] % block == 1 || s.perm[k] == s.perm[k - 1] + 1) << k << ", type " << type;
+    }
+}
+
 TEST(Driver, NewValuesGetAScalingOfTheirOwnOnRequest)
 {
     for (const int type : {11, -2}) {

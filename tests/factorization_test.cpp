@@ -236,7 +236,7 @@ TEST(Factorization, ReplacesTinyPivots)
     const struct { int type, pairs, single, exponent; std::vector<Complex> a; int perturbed; } cases[] = {
         {-2, 1, 0, 2, beside_pair(0.004), 1}, {-2, 1, 0, 2, beside_pair(0.006), 0},        // 10⁻² / √4
         {-2, 0, 0, 8, {0, 1, 1, 0}, 1}, {-2, 1, 0, 8, {0, 1, 1, 0}, 0},
-        {6, 1, 0, 8, {2e-19, 1e-19, 1e-19, 2e-19}, 0}, {-4, 1, 0, 8, {1e-19, 1e-19, 1e-19, 1.00001e-19}, 1},     // a share of the entries, in any unit
+        {6, 1, 0, 8, {2e-19, 1e-19, 1e-19, 2e-19}, 0}, {-4, 1, 0, 8, {1e-19, 1e-19, 1e-19, 1.000000001e-19}, 1},     // a share of the entries, in any unit
         {11, 0, 0, 8, nearly_singular, 1}, {11, 0, 1, 8, nearly_singular, 0},              // single precision: only zeros
         {11, 0, 0, 7, nearly_singular, 1}, {11, 0, 1, 7, nearly_singular, 1},
     };

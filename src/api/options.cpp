@@ -32,10 +32,10 @@ constexpr IntegerRow integers[] = {
     {P::keep_estimate, every_call, 0, 0, "negative: iparm(17) is left as the analysis estimated it"},
     {P::perturbation, factorization, {13, 0, 8, 13, 0, 8, 8, 12, 12}, {13, 0, 8, 13, 0, 8, 8, 13, 13},
      "types -2, -4, 6, 11 and 13: pivots of the scaled matrix up to 10^-x are replaced by ones of that size; 0: only zeros. For symmetric types "
-     "the bound is divided by the root of m, the largest entry beside the diagonal, or multiplied by it when m is below 1, but unscaled it is at most "
-     "10^-x/2 m. Other types keep their pivots"},
+     "the bound also depends on m, the largest entry beside the diagonal: from m = 1 on it is 10^-x / sqrt(m), below that 10^-x * sqrt(m) with scaling and "
+     "10^-x * m without. Other types keep their pivots"},
     {P::scaling, analysis, {0, 0, 0, 0, 0, 1, 1, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 1, 1},
-     "1: rows and columns are scaled as the matching finds best"},
+     "1: rows and columns are scaled as the matching finds best, so only together with iparm(13)"},
     {P::transposed, every_call, 0, 0,
      "1: solve with the transposed matrix, not conjugated (types 1, 3, 11, 13; not with iparm(32)). Returns -1, which means 0, after a diagonal "
      "matrix"},

@@ -33,7 +33,7 @@ std::vector<Replaced> replaced_in(const Analysis& a, const Factor& factor)
                 if (row_pivot[k] < 0 || std::abs(d(k, k)) != factor.replacement) continue;
                 const int equation = a.row_of(a.perm[row[k]]), unknown = a.perm[column[k]];
                 const double scale = factor.scaling ? factor.scaling->row[equation] * factor.scaling->column[unknown] : 1;
-                found.push_back({equation, unknown, (Complex(d(k, k)) - factor.given[start + k]) / scale});
+                found.push_back({equation, unknown, (Complex(d(k, k)) - factor.given[start + k]) / scale, std::abs(factor.given[start + k])});
             }
         }
     });
@@ -59,7 +59,7 @@ ReplacedPivots::ReplacedPivots(const System& system) : parts_(vx::parts(system.m
     z_.resize(length_ * count);
     std::vector<double> diagonal(std::size_t(count) * count);
     const Block<double> d(diagonal.data(), count, count, count);                    // D⁻¹
-    for (auto [equation, unknown, more] : replaced) {
+    for (auto [equation, unknown, more, given] : replaced) {
         double row = scaling ? 1 / scaling->row[equation] : 1, column = scaling ? 1 / scaling->column[unknown] : 1;      // their sizes
         if (system.options.transposed) std::swap(equation, unknown), std::swap(row, column);
         const double size = std::abs(more), root = std::sqrt(size / row / column);

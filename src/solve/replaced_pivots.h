@@ -13,6 +13,7 @@ namespace vx {
 struct Replaced {
     int equation, unknown;
     Complex more;
+    double given;       // the modulus of the pivot that was replaced, as the factor has it
 };
 
 /// As many as pivots were replaced, unless it isn't known where.

@@ -25,10 +25,11 @@ struct Call {
 
 double odd_value(Script& script)
 {
-    const double inf = std::numeric_limits<double>::infinity();
-    const double odd[] = {0, -0.0, 1e-300, 1e300, -1, inf, std::nan(""), 1e-9};
-    return script.rarely() ? odd[script.below(8)] : script.byte() / 16.0 - 7;
+    using Limits = std::numeric_limits<double>;
+    return script.one_of({0., -0.0, 1e-300, 1e300, -1., Limits::infinity(), Limits::quiet_NaN(), 1e-9, Limits::denorm_min(), Limits::max()});
 }
+
+double any_value(Script& script) { return script.rarely() ? odd_value(script) : script.byte() / 16.0 - 7; }
 
 /// Mostly a proper matrix of the type, now and then one that breaks the rules.
 void make_matrix(Call& call, Script& script)
@@ -49,17 +50,17 @@ void make_matrix(Call& call, Script& script)
     if (script.rarely()) call.ia[script.byte() % call.ia.size()] = 1 + script.below(int(call.ja.size()) + 1);
     call.ja.resize(2 * call.ja.size() + 8);         // room for change marks, and for an ia that says too much
     call.a.resize(2 * call.ja.size());
-    for (double& v : call.a) v = odd_value(script);
+    for (double& v : call.a) v = any_value(script);
     for (int i = 0; i < rows; ++i)                  // mostly regular
         for (int k = call.ia[i] - 1; k < std::min(call.ia[i + 1] - 1, int(call.ja.size())); ++k)
-            if (call.ja[k] == i + 1 && !script.rarely()) call.a[std::abs(call.type) > 2 && call.type != 11 ? 2 * k : k] = 40;
+            if (call.ja[k] == i + 1) call.a[std::abs(call.type) > 2 && call.type != 11 ? 2 * k : k] = script.rarely() ? odd_value(script) : 40;
 }
 
 void make_vectors(Call& call, Script& script)
 {
     const std::size_t size = std::max(call.n, 1) * 2 * std::max(call.columns, 1);
     call.b.assign(size, 1);
-    call.b[script.byte() % size] = odd_value(script);
+    call.b[script.byte() % size] = any_value(script);
     call.x.assign(size, 0);
     call.perm.resize(std::max(call.n, 1));
     for (int i = 0; i < int(call.perm.size()); ++i) call.perm[i] = script.rarely() ? script.below(4) : i + 1;
@@ -118,7 +119,7 @@ private:
         }
         iparm_[2] = script_.rarely() ? 0 : std::clamp(iparm_[2], 1, 8);     // thousands of threads would only be slow
         iparm_[58] = 0;                                 // what METIS prints
-        if (script_.below(8) == 0) dparm_[script_.below(script_.one_of({10, 64}))] = odd_value(script_);
+        if (script_.below(8) == 0) dparm_[script_.below(script_.one_of({10, 64}))] = any_value(script_);
     }
 
     void solve()
