@@ -129,6 +129,15 @@ TEST(Refinement, DoesNotDependOnUnits)
     }
 }
 
+/// The matrix is singular without them.
+TEST(Refinement, NeedsEntriesThatLookLikeRoundingErrorsOfOthers)
+{
+    Problem p = from_entries(11, 4, {{0, 2, 1e-15}, {0, 3, 1}, {1, 3, 1e-15}, {2, 0, 1e-15}, {2, 2, 1}, {3, 0, 1}, {3, 1, 1e-15}, {3, 2, 1e-17}, {3, 3, 1}});
+    Vector b{1, 2, 3, 4}, x;
+    ASSERT_EQ(Solver(11).call(13, p, b, x), 0);
+    EXPECT_LT(backward_error(p, x, b), 1e-14);
+}
+
 /// A random network with diagonal entries of any size: rounding errors of some equations are larger than the right-hand sides of others.
 TEST(Refinement, KeepsSmallEquationsOfGradedSystems)
 {

@@ -382,6 +382,7 @@ TEST(Preprocess, PairsEquationsThatMirrorEachOther)
         {"small diagonal entries", 0.01, 0.5, 1, 0, 0, stay},         {"a current in units of its own", 0.01, 0.5, 1e6, 0, 0, stay},
         {"nodes that see each other", 0.01, 0.5, 1e6, 0.03, 0.02, stay}, {"no resistance", 0.01, 0, 1e6, 0, 0, exchanged},
         {"a controlled source", 0.01, 0.5, 1, 0.03, 0, all, false},   {"another size on each way", 0.01, 0.5, 1, 1e7, 1e-7, all, false},
+        {"a rounding error on one way", 0.01, 0.5, 1, 1e-18, 0, stay},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
