@@ -231,6 +231,15 @@ TEST(Refinement, SolvesForConstraintsThatAreGivenTwice)
         ASSERT_EQ(Solver(type).call(13, p, b, x), 0) << "type " << type;
         EXPECT_NEAR(x[p.parts()], -11, 1e-12);
     }
+    for (const int type : {-2, 6, 11}) {                // a stiff rod in SI units whose ends have settled, the first one by 1 mm in both constraints
+        const double k = 2e14;
+        Problem p = from_entries(type, 6, {{0, 0, k}, {0, 1, -k}, {0, 3, 1}, {0, 5, 1}, {1, 0, -k}, {1, 1, 3 * k}, {1, 2, -2 * k}, {2, 1, -2 * k}, {2, 2, 2 * k}, {2, 4, 1},
+                                           {3, 0, 1}, {4, 2, 1}, {5, 0, 1}});
+        Vector b(p.n * p.parts()), x;
+        b[3 * p.parts()] = b[5 * p.parts()] = 1e-3, b[4 * p.parts()] = 2e-3;
+        ASSERT_EQ(Solver(type).call(13, p, b, x), 0) << "type " << type;
+        EXPECT_NEAR(x[p.parts()], 5e-3 / 3, 1e-13);
+    }
 }
 
 /// 1 - P of a Markov chain: pairs of states, each left for the next one with a probability of about `rate`. The last pair is left for good, or never.
