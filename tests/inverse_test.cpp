@@ -60,7 +60,7 @@ Values values(const Problem& p)
 }
 
 /// Solves with the transposed matrix find the rows of an inverse, or each so many of them.
-void expect_rows_by_solves(Solver& solver, Problem a, const Problem& inverse, int step = 1)
+void expect_rows_by_solves(Solver& solver, Problem a, const Problem& inverse, int step = 1, double tolerance = 1e-7)
 {
     const std::size_t parts = a.parts();
     solver.iparm(12) = 1;
@@ -70,7 +70,7 @@ void expect_rows_by_solves(Solver& solver, Problem a, const Problem& inverse, in
         ASSERT_EQ(solver.call(33, a, unit, x), 0);
         const double largest = std::abs(*std::ranges::max_element(x, {}, [](double v) { return std::abs(v); }));
         for (std::size_t k = (a.ia[i] - 1) * parts; k < (a.ia[i + 1] - 1) * parts; ++k)
-            ASSERT_NEAR(inverse.a[k], x[(a.ja[k / parts] - 1) * parts + k % parts], 1e-7 * largest) << i << ", " << a.ja[k / parts] - 1;
+            ASSERT_NEAR(inverse.a[k], x[(a.ja[k / parts] - 1) * parts + k % parts], tolerance * largest) << i << ", " << a.ja[k / parts] - 1;
     }
 }
 
@@ -598,6 +598,48 @@ TEST_F(Inverse, HasSmallVariances)
     for (int k = 0; k <= steps; ++k) {
         const double expected = bias * bias + k * dt * dt * noise[1] * noise[1];
         ASSERT_NEAR(p.a[p.ia[5 * k + 2] - 1], expected, 1e-7 * expected) << k;
+    }
+}
+
+/// Estimates of the state of a power network from flows that were measured with very different precision, and from nodes where nothing comes in.
+Problem state_estimation(int nodes, unsigned seed)
+{
+    std::mt19937 random(seed);
+    std::map<std::pair<int, int>, double> values{{{0, 0}, 1}};
+    std::vector<std::map<int, double>> lines(nodes);
+    int next = nodes;
+    for (int k = 1; k < nodes + nodes / 2; ++k) {
+        const int to = k < nodes ? k : 1 + int(random() % (nodes - 1)), farthest = k >= nodes ? 30 : random() % 3 == 0 ? 50 : 1;
+        const int from = std::max(0, to - 1 - int(random() % farthest));
+        const double size = random() % 50 == 0 ? 1e5 : std::pow(10, 1.75 + 1.25 * uniform(random));
+        lines[from][to] += size;
+        lines[to][from] += size;
+        values[{from, next}] = size;
+        values[{to, next}] = -size;
+        values[{next, next}] = -size * size * std::pow(10, -6 + 2 * uniform(random));
+        ++next;
+    }
+    for (int i = 0; i < nodes; ++i)
+        if (random() % 3 == 0) {
+            for (const auto& [j, size] : lines[i]) values[{j, next}] = -size, values[{i, next}] += size;
+            ++next;
+        }
+    std::vector<Entry> entries;
+    for (const auto& [place, value] : values) entries.push_back({place.first, place.second, value});
+    return from_entries(-2, next, std::move(entries));
+}
+
+TEST_F(Inverse, OfStateEstimationsNeedsOtherUnits)
+{
+    for (const unsigned seed : {1, 2}) {
+        SCOPED_TRACE(seed);
+        Problem p = state_estimation(2600, seed), inverse = p;
+        Solver solver(-2), matched(-2);
+        ASSERT_EQ(solver.call(12, inverse), 0);
+        ASSERT_EQ(solver.call(-22, inverse), 0);
+        matched.iparm(11) = matched.iparm(13) = matched.iparm(21) = 1;
+        ASSERT_EQ(matched.call(12, p), 0);
+        expect_rows_by_solves(matched, p, inverse, 100, 1e-5);          // as much as the condition leaves
     }
 }
 

@@ -174,13 +174,14 @@ try {
     FactorOptions options = before.options;
     options.single_precision = false;
     options.replaces_exactly = true;
-    if (is_general(before.type)) options.perturbation = 13;
+    const bool general = is_general(a.plan.type);                           // the factor before may be, and the analysis still that of a symmetric matrix
+    if (general) options.perturbation = 13;
     else if (before.summary.perturbed > 0) options.perturbation = 8;        // nothing but rounding errors may be left of the others
     const auto units = scaling || before.summary.perturbed == 0 ? scaling : scaling_by_sizes(fitted_to(matrix));
     const auto run = [&](const Matrix& matrix) {
         factorize({.analysis = a, .matrix = matrix, .options = options, .scaling = units, .threads = threads}, *result);
     };
-    is_general(before.type) ? run(General(matrix)) : run(matrix);
+    general ? run(General(matrix)) : run(matrix);
     return result;
 } catch (const Failure& failure) {
     if (failure.kind != ErrorClass::numerical) throw;

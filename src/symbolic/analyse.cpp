@@ -147,9 +147,9 @@ void find_structure_of_blocks(Analysis& a, const Rows& rows, DiagonalBlocks bloc
 void find_structure(Analysis& a, const Matrix& matrix, const Preprocessing& found, const int* perm)
 {
     Stopwatch watch(a.plan.timed);
-    Pairs pairs;                                        // of general types none where rows have changed places for good
-    if (!is_general(a.plan.type) || may_separate(a.plan)) pairs = Pairs(matrix, found);
-    if (is_general(a.plan.type) && !pairs.empty() && found.blocks->of.empty()) pairs.leave_rows(a.matched_row);
+    Pairs pairs;
+    if (a.plan.block <= 1 && a.plan.dense_tail == 0) pairs = Pairs(matrix, found);         // else rows have changed places for good
+    if (is_general(a.plan.type) && !pairs.empty() && may_separate(a.plan) && found.blocks->of.empty()) pairs.leave_rows(a.matched_row);
     DiagonalBlocks blocks = allocating(Area::ordering, [&] { return blocks_to_separate(a, matrix.rows, found.blocks); });
     if (!blocks.of.empty()) {
         find_structure_of_blocks(a, matrix.rows, std::move(blocks), watch);
