@@ -25,12 +25,12 @@ bool fits(const Quality& x)
     return left_of_b(x) <= 1 || x.backward == 0 || (x.backward <= every_digit && (left_of_b(x) <= much || left_of_b(others) <= 1));
 }
 
-/// Whether more pivots than can be made good were nothing but rounding errors.
-bool lacks_many(const System& with)
+/// Whether more replaced pivots than can be made good were so small: above `least`, up to `most`.
+bool has_many(const System& with, double least, double most)
 {
-    constexpr double noise = 1e-13;
     if (with.factor.summary.perturbed <= ReplacedPivots::most) return false;
-    return std::ranges::count_if(replaced_in(with.analysis, with.factor), [](const Replaced& pivot) { return pivot.given <= noise; }) > ReplacedPivots::most;
+    const auto is_between = [=](const Replaced& pivot) { return pivot.given > least && pivot.given <= most; };
+    return std::ranges::count_if(replaced_in(with.analysis, with.factor), is_between) > ReplacedPivots::most;
 }
 
 } // namespace
@@ -200,11 +200,11 @@ int Solution::improve()
     is_contradiction_ = (is_long && change > most) || ((verdict() > moderate || (is_long && !proof_.is_in_series)) && is_refuted());
     if (is_contradiction_) return steps;
     if (is_exact()) prove(), ++steps;
-    const bool is_deficient = (with_.factor.scaling || !proof_.is_own) && lacks_many(with_);         // so that other factors are no better
-    constexpr int few = 20;                             // replaced pivots, each of which takes an iteration
-    const bool converges = verdict() < Verdict::wrong || quality_.backward <= few_percent || with_.factor.summary.perturbed <= few;
-    const bool is_best = converges || is_deficient || with_.factor.files;           // else another factor takes less time
-    if (iterates() && is_best && verdict() != Verdict::accepted) try_from({x_, x_ + equations_.length()});
+    constexpr double any = -1, noise = 1e-13, tenth = 0.1;
+    const bool is_deficient = (with_.factor.scaling || !proof_.is_own) && has_many(with_, any, noise);          // so that other factors are no better
+    const bool is_far = verdict() == Verdict::wrong && has_many(with_, 0, tenth * with_.factor.replacement);       // a tiny pivot in place of 0 changes next to nothing
+    const bool is_best = !is_far || is_deficient || with_.factor.files;             // else another factor takes less time than iterations
+    if (iterates() && verdict() != Verdict::accepted && is_best) try_from({x_, x_ + equations_.length()});
     if (lacks_columns()) steps += shorten();
     const bool is_fresh = !proof_.is_own || with_.analysis.matched_values == with_.factor.matrix;          // pivots were not chosen for other values
     if (!is_exact()) is_singular_ |= with_.factor.scaling && is_deficient && is_fresh && left_of_b(quality_) <= nearly_all;       // neither units nor their order account for that
