@@ -1,7 +1,6 @@
 #include "solve/improve.h"
 
 #include <algorithm>
-#include <ranges>
 #include <vector>
 
 #include "base/vector.h"
@@ -130,7 +129,7 @@ Verdict Search::run(RefineResult& result)
         work_with(pivots);
     }
     result.steps += steps_;
-    const Verdict worst = std::ranges::max(answers_ | std::views::transform([](const Answer& a) { return a.best.verdict; }));
+    const Verdict worst = std::ranges::max_element(answers_, {}, [](const Answer& a) { return a.best.verdict; })->best.verdict;
     result.lacks_memory |= worst >= Verdict::wrong && lacks_memory_;
     return worst;
 }
