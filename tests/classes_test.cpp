@@ -298,7 +298,7 @@ TEST_F(Classes, TakeEntriesInAnyOrderAndUnitAndAddUpThoseOfOnePlace)
         }
         const Matrix untidy = matrix(triangle, tidy->n, ia, ja, a);
         const Vector b = vector(random_values(tidy->n, 1));
-        for_each_class([&](precon* M, const std::string& name) {
+        for_each_class([&, unit = unit](precon* M, const std::string& name) {
             const Preconditioner other(precon_new_by_name(name.c_str()));
             const int made = precon_setup(M, untidy.get());
             ASSERT_EQ(made, precon_setup(other.get(), tidy.get()));

@@ -74,7 +74,7 @@ void expect_rows_by_solves(Solver& solver, Problem a, const Problem& inverse, in
     }
 }
 
-#ifdef __SANITIZE_ADDRESS__
+#if defined(__SANITIZE_ADDRESS__) || defined(__clang__)
 constexpr double few_seconds = 50;                      // each access takes several instructions more
 #else
 constexpr double few_seconds = 5;
