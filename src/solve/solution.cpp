@@ -25,7 +25,7 @@ bool fits(const Quality& x)
     return left_of_b(x) <= 1 || x.backward == 0 || (x.backward <= every_digit && (left_of_b(x) <= much || left_of_b(others) <= 1));
 }
 
-/// Whether more replaced pivots than can be made good were so small: above `least`, up to `most`.
+/// Whether more pivots than can be made good were above `least` and up to `most` before they were replaced.
 bool has_many(const System& with, double least, double most)
 {
     if (with.factor.summary.perturbed <= ReplacedPivots::most) return false;
@@ -200,10 +200,12 @@ int Solution::improve()
     is_contradiction_ = (is_long && change > most) || ((verdict() > moderate || (is_long && !proof_.is_in_series)) && is_refuted());
     if (is_contradiction_) return steps;
     if (is_exact()) prove(), ++steps;
+    if (verdict() == Verdict::accepted && !lacks_columns()) return steps;
+
     constexpr double any = -1, noise = 1e-13, tenth = 0.1;
     const bool is_deficient = (with_.factor.scaling || !proof_.is_own) && has_many(with_, any, noise);          // so that other factors are no better
-    const bool is_far = verdict() == Verdict::wrong && has_many(with_, 0, tenth * with_.factor.replacement);       // a tiny pivot in place of 0 changes next to nothing
-    const bool is_best = !is_far || is_deficient || with_.factor.files;             // else another factor takes less time than iterations
+    const bool is_slow = verdict() == Verdict::wrong && has_many(with_, 0, tenth * with_.factor.replacement);      // a tiny pivot in place of 0 changes next to nothing
+    const bool is_best = !is_slow || is_deficient || with_.factor.files;             // else another factor takes less time than iterations
     if (iterates() && verdict() != Verdict::accepted && is_best) try_from({x_, x_ + equations_.length()});
     if (lacks_columns()) steps += shorten();
     const bool is_fresh = !proof_.is_own || with_.analysis.matched_values == with_.factor.matrix;          // pivots were not chosen for other values
