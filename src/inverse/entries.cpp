@@ -174,7 +174,7 @@ try {
     FactorOptions options = before.options;
     options.single_precision = false;
     options.replaces_exactly = true;
-    const bool general = is_general(a.plan.type);                           // the factor before may be, and the analysis still that of a symmetric matrix
+    const bool general = is_general(before.type) && !is_symmetric(a.plan.type);          // the factor before may be, and the analysis still that of a symmetric matrix
     if (general) options.perturbation = 13;
     else if (before.summary.perturbed > 0) options.perturbation = 8;        // nothing but rounding errors may be left of the others
     const auto units = scaling || before.summary.perturbed == 0 ? scaling : scaling_by_sizes(fitted_to(matrix));

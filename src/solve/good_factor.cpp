@@ -83,7 +83,7 @@ bool has_old_matching(const Analysis& analysis, const Factor& factor)
 std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before)
 {
     Plan plan = before.plan;
-    plan.prefers_diagonal = is_structural(plan.type);           // which nobody has tried then
+    plan.prefers_diagonal = is_structural(plan.type) || (plan.prefers_diagonal && before.matched_values != fingerprint(matrix));          // which nobody has tried then
     std::vector<int> marks(before.n);
     for (const int i : before.marked) marks[i] = 1;
     if (!is_structural(plan.type)) return analyse(matrix, plan, marks.data());

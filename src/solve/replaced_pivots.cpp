@@ -192,7 +192,7 @@ void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& w
 
 bool ReplacedPivots::contradicts(const double* b, const std::vector<double>& sizes, const std::vector<double>& largest, bool is_hermitian) const
 {
-    constexpr double much = 1e-6, rounding = 1e-12, ten_digits = 1e-10, eleven_digits = 1e-11;
+    constexpr double much = 1e-6, rounding = 1e-11, ten_digits = 1e-10, eleven_digits = 1e-11;
     return std::ranges::any_of(weak_, [&](const Weak& weak) {
         if (weak.kind != Weak::null) return false;
         double noise = 0, right_side = 0, share = 0, size = 0, longest = 0;
