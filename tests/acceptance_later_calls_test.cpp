@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <numeric>
 #include <random>
 #include <string>
 #include <utility>
@@ -351,6 +352,51 @@ TEST(Refinement, TakesLongStepsOnlyWhereTheyLeaveNothingOfB)
     b = {2e-11, 0, 0, 0, 1};
     ASSERT_EQ(Solver(-2).call(13, two, b, x), 0);
     expect_near({x[0] * 1.1e-19, x[1] * 1.1e-19}, {2e-11, 2e-11}, 1e-20);
+}
+
+/// An interior-point method for linear programs min c·x, A·x = b, x ≥ 0. The last constraints repeat others, so all matrices are singular, but b always fits.
+TEST(Refinement, EndsOptimisationsWithRepeatedConstraints)
+{
+    constexpr int variables = 150, different = 50, n = variables + different + 10;
+    for (unsigned seed = 0; seed < 6; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        const auto number = [&] { return 0.1 + 4 * (random() / 4294967296.); };
+        std::vector<std::map<int, double>> constraints(n - variables);
+        for (int k = 0; k < different; ++k) {
+            constraints[k][3 * k] = 1;
+            for (int others = 0; others < 4; ++others) constraints[k][int(random() % variables)] = random() % 2 ? 1 : -number();
+        }
+        std::vector<Entry> entries;
+        for (int i = 0; i < n; ++i) entries.push_back({i, i, 0});
+        for (int k = 0; k < n - variables; ++k)
+            for (const auto [j, value] : constraints[k < different ? k : random() % different]) entries.push_back({j, variables + k, value});
+        Problem p = from_entries(-2, n, entries);       // [0 Aᵀ; A 0]
+
+        Vector solution(n), x(n, 1), z(variables, 1), step;         // x: also the multipliers, negated
+        for (int i = 0; i < n; ++i) solution[i] = i >= variables || random() % 2 ? number() : 0;
+        Vector target = p.times(solution);              // [-c; b]
+        for (int i = 0; i < variables; ++i) target[i] -= solution[i] > 0 ? 0 : number();
+        Solver s(-2);
+        if (seed % 2) s.iparm(11) = s.iparm(21) = 1, s.iparm(13) = 2, s.iparm(10) = 10;
+        for (int phase = 13;; phase = 23) {
+            const double gap = std::inner_product(z.begin(), z.end(), x.begin(), 0.) / variables;
+            if (gap < 1e-9) break;
+            for (int i = 0; i < variables; ++i) p.a[p.ia[i] - 1] = 0;
+            Vector r = p.times(x);
+            for (int i = 0; i < n; ++i) r[i] = target[i] - r[i];
+            for (int i = 0; i < variables; ++i) p.a[p.ia[i] - 1] = z[i] / x[i], r[i] += 0.1 * gap / x[i];
+            ASSERT_EQ(s.call(phase, p, r, step), 0) << "gap " << gap;
+            double length = 1;
+            Vector change(variables);
+            for (int i = 0; i < variables; ++i) {
+                change[i] = 0.1 * gap / x[i] - z[i] - z[i] / x[i] * step[i];
+                length = std::min(length, 0.99 / std::max({0.99, -step[i] / x[i], -change[i] / z[i]}));
+            }
+            for (int i = 0; i < n; ++i) x[i] += length * step[i];
+            for (int i = 0; i < variables; ++i) z[i] += length * change[i];
+        }
+    }
 }
 
 /// A singular matrix in between has as many replaced pivots as the next one needs with its matching.

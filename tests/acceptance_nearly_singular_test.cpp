@@ -489,6 +489,25 @@ TEST(Refinement, TellsLoadsOutOfBalance)
     }
 }
 
+/// Flow in a closed box. Near the end of Newton's method the equations of cells hold the rounding errors of the step before, which add up to next to nothing.
+TEST(Refinement, TellsInflowsFromRoundingErrors)
+{
+    for (const int type : {-2, 11}) {
+        SCOPED_TRACE(type);
+        Problem p = flows(type, 20, 20, 1);
+        const int links = 2 * 20 * 19;
+        for (int i = links; i < p.n; ++i)
+            for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k)
+                if (p.ja[k] == i + 1) p.a[k] = 0;
+        Vector b = random_vector(links), x;
+        b.resize(p.n);
+        b[links] = 1e-12 * links;
+        EXPECT_EQ(Solver(type).call(13, p, b, x), 0);
+        b[links] = 1e-9 * links;
+        EXPECT_EQ(Solver(type).call(13, p, b, x), -4);
+    }
+}
+
 /// Of a salt solution each amount has a positive eigenvalue and each potential a negative one, whatever the units are. A machine on elastic mounts, held by
 /// four constraints, has as many of both.
 TEST(Refinement, CountsEigenvaluesWherePivotsWereReplaced)

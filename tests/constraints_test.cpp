@@ -55,23 +55,31 @@ int replaced_pivots(const Matrix& matrix, Plan plan, const Preprocessing& found,
 
 } // namespace
 
+/// Also where the equations of cells have different units, so that entries of a velocity don't add up to 0.
 TEST(Constraints, WaitForTheirPivots)
 {
-    const test::Problem p = flow_in_a_box(-2, 12, 0);
-    const Matrix matrix = test::view(p);
-    const Plan plan{.type = matrix.type, .matching = Plan::Matching::pairs, .scaling = true};
-    const Preprocessing found = preprocess(matrix, plan);
-    const Constraints constraints = Pairs(matrix, found).constraints();
+    for (const double unit : {1., 5.}) {
+        SCOPED_TRACE(unit);
+        test::Problem p = flow_in_a_box(-2, 12, 0);
+        const int first_cell = 2 * 11 * 12;
+        for (int i = 0; i < first_cell; ++i)
+            for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k)
+                if (p.ja[k] > first_cell && p.ja[k] % 3 == 0) p.a[k] *= unit;
+        const Matrix matrix = test::view(p);
+        const Plan plan{.type = matrix.type, .matching = Plan::Matching::pairs, .scaling = true};
+        const Preprocessing found = preprocess(matrix, plan);
+        const Constraints constraints = Pairs(matrix, found).constraints();
 
-    std::mt19937 random(5);
-    Ordering wanted;
-    wanted.perm.resize(p.n);
-    std::iota(wanted.perm.rbegin(), wanted.perm.rend(), 0);             // pressures first
-    for (int repeat = 0; repeat < 30; ++repeat, std::ranges::shuffle(wanted.perm, random)) {
-        const Ordering late = constraints.delayed(wanted);
-        ASSERT_TRUE(std::ranges::is_permutation(late.perm, wanted.perm));
-        EXPECT_GT(replaced_pivots(matrix, plan, found, wanted.perm), 0);
-        EXPECT_EQ(replaced_pivots(matrix, plan, found, late.perm), 0) << "repeat " << repeat;
+        std::mt19937 random(5);
+        Ordering wanted;
+        wanted.perm.resize(p.n);
+        std::iota(wanted.perm.rbegin(), wanted.perm.rend(), 0);         // pressures first
+        for (int repeat = 0; repeat < 30; ++repeat, std::ranges::shuffle(wanted.perm, random)) {
+            const Ordering late = constraints.delayed(wanted);
+            ASSERT_TRUE(std::ranges::is_permutation(late.perm, wanted.perm));
+            EXPECT_GT(replaced_pivots(matrix, plan, found, wanted.perm), 0);
+            EXPECT_EQ(replaced_pivots(matrix, plan, found, late.perm), 0) << "repeat " << repeat;
+        }
     }
 }
 

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <memory>
 #include <numeric>
+#include <random>
 #include <string>
 
 #include "support/near.h"
@@ -137,6 +138,41 @@ TEST(Pivots, NeedNoDiagonalEntries)
         EXPECT_EQ(solver.call(13, p, b, x), 0);
         expect_near(x, std::vector<double>(4 * p.parts(), 1), 1e-14);
         EXPECT_EQ(Solver(type).call(12, empty), -7);
+    }
+}
+
+/// A plate of springs with multipliers that tie displacements to others, or hold them.
+TEST(Pivots, OfConstraintsComeFromTheirOwnUnknowns)
+{
+    constexpr int side = 40, points = side * side, constraints = points / 10;
+    for (const bool holds : {false, true}) {
+        SCOPED_TRACE(holds);
+        std::vector<Entry> entries;
+        std::vector<double> diagonal(points, 1e6);
+        const auto join = [&](int i, int j) {
+            const double stiffness = i < points / 2 ? 1e11 : 1e8;
+            entries.insert(entries.end(), {{i, j, -stiffness}, {j, i, -stiffness}});
+            diagonal[i] += stiffness, diagonal[j] += stiffness;
+        };
+        for (int i = 0; i < points; ++i) {
+            if ((i + 1) % side != 0) join(i, i + 1);
+            if (i + side < points) join(i, i + side);
+        }
+        for (int i = 0; i < points; ++i) entries.push_back({i, i, diagonal[i]});
+        std::mt19937 random(1);
+        std::vector<char> is_tied(points);
+        for (int row = points; row < points + constraints; ++row) {
+            int own;
+            do own = int(random() % (points - 3));
+            while (std::exchange(is_tied[own], true));
+            const int other = own + 1 + int(random() % 3);
+            entries.insert(entries.end(), {{own, row, 1}, {row, own, 1}});
+            if (!holds || random() % 2) entries.insert(entries.end(), {{other, row, -0.5}, {row, other, -0.5}});
+        }
+        Problem p = from_entries(11, points + constraints, entries);
+        Solver solver(11);
+        EXPECT_EQ(solver.call(12, p), 0);
+        EXPECT_EQ(solver.iparm(14), 0);
     }
 }
 

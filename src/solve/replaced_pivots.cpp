@@ -192,10 +192,10 @@ void ReplacedPivots::look_at(const System& system, Equations& equations, Weak& w
 
 bool ReplacedPivots::contradicts(const double* b, const std::vector<double>& sizes, const std::vector<double>& largest, bool is_hermitian) const
 {
-    constexpr double much = 1e-6, rounding = 1e-11, ten_digits = 1e-10, eleven_digits = 1e-11;
+    constexpr double much = 1e-6, rounding = 1e-12, ten_digits = 1e-10, eleven_digits = 1e-11;
     return std::ranges::any_of(weak_, [&](const Weak& weak) {
         if (weak.kind != Weak::null) return false;
-        double noise = 0, right_side = 0, share = 0, size = 0, longest = 0;
+        double noise = 0, terms = 0, asked = 0, right_side = 0, share = 0, size = 0, longest = 0;
         for (std::int64_t i = 0; i < length_; ++i) longest = std::max(longest, std::abs(weak.vector[i]) * sizes_.column[i / parts_]);
         Complex part = 0;
         int count = 0;
@@ -203,12 +203,15 @@ bool ReplacedPivots::contradicts(const double* b, const std::vector<double>& siz
             const Complex own = value(&weak.vector[i]), right = value(&b[i]);
             part += (is_hermitian ? std::conj(own) : own) * right;
             const bool is_small = std::abs(own) < eleven_digits * longest / sizes_.column[i / parts_];         // so that little of it is certain
-            noise += std::abs(own) * ((is_small ? 2 : much) * std::abs(right) + rounding * sizes[i / parts_]);
+            noise += std::abs(own) * (is_small ? 2 : much) * std::abs(right);
+            terms += std::abs(own) * sizes[i / parts_];
+            if (own == 0.) asked = std::max(asked, std::abs(right) / sizes[i / parts_]);
             right_side = std::max(right_side, std::abs(right));
             share = std::max(share, std::abs(right) / largest[i / parts_]);
             size += std::abs(own);
             count += own != 0.;
         }
+        noise += std::max(rounding, ten_digits * asked) * terms;              // where others ask for an x of this size, b may be the rounding errors of an earlier one
         if (count == 1) noise = ten_digits * size * std::min(right_side, share);         // an equation without unknowns
         return std::abs(part) > noise;
     });
