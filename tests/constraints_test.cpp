@@ -55,16 +55,19 @@ int replaced_pivots(const Matrix& matrix, Plan plan, const Preprocessing& found,
 
 } // namespace
 
-/// Also where the equations of cells have different units, so that entries of a velocity don't add up to 0.
 TEST(Constraints, WaitForTheirPivots)
 {
-    for (const double unit : {1., 5.}) {
-        SCOPED_TRACE(unit);
+    const struct { const char* name; double (*unit)(int cell); } cases[] = {
+        {"equal cells", [](int) { return 1.; }},
+        {"equations in other units", [](int cell) { return cell % 3 == 0 ? 5. : 1.; }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
         test::Problem p = flow_in_a_box(-2, 12, 0);
-        const int first_cell = 2 * 11 * 12;
-        for (int i = 0; i < first_cell; ++i)
+        const int walls = 2 * 11 * 12;
+        for (int i = 0; i < walls; ++i)
             for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k)
-                if (p.ja[k] > first_cell && p.ja[k] % 3 == 0) p.a[k] *= unit;
+                if (p.ja[k] > walls) p.a[k] *= c.unit(p.ja[k] - walls);
         const Matrix matrix = test::view(p);
         const Plan plan{.type = matrix.type, .matching = Plan::Matching::pairs, .scaling = true};
         const Preprocessing found = preprocess(matrix, plan);

@@ -176,6 +176,60 @@ TEST(Pivots, OfConstraintsComeFromTheirOwnUnknowns)
     }
 }
 
+/// Slow flow in a closed box of cells, the first unknowns. Some faces lose a third of what passes them, which says nothing of the others.
+TEST(Pivots, OfFlowsNeedNoTightBoxes)
+{
+    constexpr int side = 14, cells = side * side * side, strides[] = {1, side, side * side};
+    std::vector<Entry> entries;
+    int n = cells;
+    for (const int along : strides) {
+        std::vector<int> face(cells, -1);               // between a cell and the next one
+        for (int cell = 0; cell < cells; ++cell)
+            if (cell / along % side + 1 < side) face[cell] = n++;
+        for (int cell = 0; cell < cells; ++cell) {
+            const int own = face[cell];
+            if (own < 0) continue;
+            const auto join = [&](int other, double value) { entries.insert(entries.end(), {{own, other, value}, {other, own, value}}); };
+            entries.push_back({own, own, 6});
+            join(cell, -1);
+            join(cell + along, own % 100 == 0 ? 0.67 : 1);
+            for (const int stride : strides)
+                if (cell / stride % side + 1 < side && face[cell + stride] >= 0) join(face[cell + stride], -1);
+        }
+    }
+    Problem p = from_entries(11, n, entries);
+    Solver solver(11);
+    EXPECT_EQ(solver.call(12, p), 0);
+    EXPECT_LE(solver.iparm(14), 2);
+}
+
+/// Pressures and flows of a water network. A house at the end of a pipe adds next to nothing to the factor.
+TEST(Pivots, OfNetworksLeaveTheFactorSmall)
+{
+    constexpr int side = 60, crossings = side * side;
+    int values[2];
+    for (const bool has_houses : {false, true}) {
+        std::vector<Entry> entries;
+        int n = crossings;
+        const auto pipe = [&](int from, int to) {
+            entries.insert(entries.end(), {{n, n, 0.1 + n % 97 * 0.1}, {n, from, 1}, {from, n, 1}, {n, to, -1}, {to, n, -1}});
+            ++n;
+        };
+        for (int i = 0; i < crossings; ++i) {
+            if ((i + 1) % side != 0) pipe(i, i + 1);
+            if (i + side < crossings) pipe(i, i + side);
+        }
+        entries.push_back({0, 0, 1});
+        for (int i = 0; has_houses && i < crossings; i += 3) pipe(i, n + 1), ++n;
+        Problem p = from_entries(11, n, entries);
+        Solver solver(11);
+        solver.iparm(18) = -1;
+        EXPECT_EQ(solver.call(12, p), 0);
+        values[has_houses] = solver.iparm(18);
+    }
+    EXPECT_LT(values[1], 1.2 * values[0]);
+}
+
 /// The temperatures of a plate that is heated at one edge: few of them are observed, so few have a diagonal entry. The equation of each
 /// point is a constraint.
 Problem controlled_plate(int type, int side)
