@@ -231,8 +231,8 @@ void Call::check_factor()
 
 void Call::analyse_anew()
 {
-    slot_->factor.reset();
-    analysis_ = vx::analyse_anew(matrix(), *handle_->analysis);
+    const auto factor = std::move(slot_->factor);
+    analysis_ = vx::analyse_anew(matrix(), *handle_->analysis, *factor);
     handle_->analysis = analysis_;
     matrix_.reset();                                    // it may have become one of another type
     handle_->numbered.reset();
