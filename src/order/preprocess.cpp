@@ -66,7 +66,7 @@ bool holds_many(const Rows& rows, int leading)
         if (rows.end(i) != k + 1 || has_diagonal[i] || rows.column(k) >= leading) continue;
         const int unknown = rows.column(k);
         if (std::exchange(is_held[unknown], true)) return false;
-        held += any(unknown, [&](int j) { return j != unknown && has_diagonal[j]; });
+        held += has_diagonal[unknown] && any(unknown, [&](int j) { return j != unknown && has_diagonal[j]; });
     }
     return held > leading / few;
 }

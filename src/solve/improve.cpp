@@ -49,6 +49,7 @@ private:
     const FirstFactor first_;
     std::vector<Answer> answers_;
     int most_wrong_;
+    bool is_whole_ = true;          // no column was left out
     int steps_ = 0;
     bool lacks_memory_ = false;
 };
@@ -69,6 +70,7 @@ void Search::work_with(const System& with, Equations& equations, bool is_earlier
         Answer& answer = *open[k];
         if (is_own && most_wrong_ == 0) {
             answers_.resize(&answer - answers_.data());
+            is_whole_ = false;
             break;
         }
         const double* const start = is_own ? answer.x : &anew[k * length];
@@ -106,7 +108,7 @@ void Search::work_with(Pivots pivots)
     const System with = with_factor(system_, *other);
     Equations equations(with);
     work_with(with, equations, pivots == Pivots::earlier);
-    if (std::ranges::all_of(answers_, [](const Answer& answer) { return answer.is_final && answer.best.verdict < Verdict::wrong; })) note_success(system_.factor, *other);
+    if (is_whole_ && std::ranges::all_of(answers_, [](const Answer& answer) { return answer.is_final && answer.best.verdict < Verdict::wrong; })) note_success(system_.factor, *other);
     if (other->orthogonal && other->orthogonal->missing() > 0)
         for (Answer& answer : answers_) answer.is_final = true;         // no other factor can help
 }
