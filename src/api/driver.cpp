@@ -231,8 +231,7 @@ void Call::check_factor()
 
 void Call::analyse_anew()
 {
-    const auto factor = std::move(slot_->factor);
-    analysis_ = vx::analyse_anew(matrix(), *handle_->analysis, *factor);
+    analysis_ = vx::analyse_anew(matrix(), *handle_->analysis, std::move(slot_->factor));
     handle_->analysis = analysis_;
     matrix_.reset();                                    // it may have become one of another type
     handle_->numbered.reset();

@@ -101,7 +101,7 @@ void DirectSolver::factorize(const Matrix& matrix)
         return make_factor(job, {}, *factor_);
     };
     while (!make()) {
-        analysis_ = analyse_anew(matrix, *analysis_, *factor_);
+        analysis_ = analyse_anew(matrix, *analysis_, std::move(factor_));
         factor_ = std::make_shared<Factor>();
     }
     mend_inertia(matrix, *analysis_, *factor_, threads_);
@@ -112,7 +112,7 @@ bool DirectSolver::reconsider(const Matrix& matrix, bool is_far_off)
 {
     if (!factor_) return false;
     if (is_positive(factor_->type)) seems_definite_ = false;
-    else if (is_far_off && has_old_matching(*analysis_, *factor_)) analysis_ = analyse_anew(matrix, *analysis_, *factor_);
+    else if (is_far_off && has_old_matching(*analysis_, *factor_)) analysis_ = analyse_anew(matrix, *analysis_, std::move(factor_));
     else return false;
     factor_ = nullptr;
     return true;

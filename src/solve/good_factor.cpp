@@ -80,11 +80,12 @@ bool has_old_matching(const Analysis& analysis, const Factor& factor)
     return is_general(analysis.plan.type) && analysis.plan.matching != Plan::Matching::none && analysis.matched_values != factor.matrix;
 }
 
-std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before, const Factor& factor)
+std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before, std::shared_ptr<const Factor> factor)
 {
     Plan plan = before.plan;
-    const auto replaced = plan.prefers_diagonal ? ReplacedPivots::of({matrix, before, factor, {.threads = plan.threads}}) : nullptr;
+    const auto replaced = plan.prefers_diagonal ? ReplacedPivots::of({matrix, before, *factor, {.threads = plan.threads}}) : nullptr;
     plan.prefers_diagonal = is_structural(plan.type) || (replaced && replaced->is_singular());          // which nobody has tried then, or other rows would lose pivots, too
+    factor.reset();
     std::vector<int> marks(before.n);
     for (const int i : before.marked) marks[i] = 1;
     if (!is_structural(plan.type)) return analyse(matrix, plan, marks.data());

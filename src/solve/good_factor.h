@@ -18,7 +18,7 @@ bool make_factor(Job job, const FactorUse& use, Factor& factor);
 bool has_old_matching(const Analysis& analysis, const Factor& factor);
 
 /// Lets rows move that stayed for the sake of the pattern, or because earlier values were others, and let the factor grow. Structurally symmetric matrices
-/// become general ones. factor: what the analysis before has led to.
-std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before, const Factor& factor);
+/// become general ones. factor: what the analysis before has led to; it goes.
+std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before, std::shared_ptr<const Factor> factor);
 
 } // namespace vx
