@@ -83,8 +83,11 @@ bool has_old_matching(const Analysis& analysis, const Factor& factor)
 std::shared_ptr<const Analysis> analyse_anew(const Matrix& matrix, const Analysis& before, std::shared_ptr<const Factor> factor)
 {
     Plan plan = before.plan;
-    const auto replaced = plan.prefers_diagonal ? ReplacedPivots::of({matrix, before, *factor, {.threads = plan.threads}}) : nullptr;
-    plan.prefers_diagonal = is_structural(plan.type) || (replaced && replaced->is_singular());          // which nobody has tried then, or other rows would lose pivots, too
+    if (plan.prefers_diagonal) {                        // again only where other rows would lose pivots, too
+        const auto replaced = ReplacedPivots::of({matrix, before, *factor, {.threads = plan.threads}});
+        plan.prefers_diagonal = replaced && replaced->is_singular();
+    }
+    plan.prefers_diagonal |= is_structural(plan.type);          // which nobody has tried then
     factor.reset();
     std::vector<int> marks(before.n);
     for (const int i : before.marked) marks[i] = 1;

@@ -34,10 +34,11 @@ public:
 private:
     friend class Elimination;
 
-    struct Link { int from, to; bool large; Complex value; };           // between a constraint and a variable, in both directions
+    struct Link { int from, to, entry; bool large; };           // between a constraint and a variable, in both directions
 
     std::span<const Link> links(int i) const { return {links_.data() + first_link_[i], links_.data() + first_link_[i + 1]}; }
-    std::vector<Complex> units() const;
+    Complex value(const Matrix& matrix, const Link& link) const;
+    std::vector<Complex> units(const Matrix& matrix) const;
 
     std::vector<Link> links_;                           // by `from`
     std::vector<int> first_link_;
