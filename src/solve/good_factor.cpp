@@ -61,15 +61,15 @@ bool make_factor(Job job, const FactorUse& use, Factor& factor)
         job.matrix.type = as_general(job.matrix.type);  // where pivots change places inside blocks, and may be replaced
     }
     factorize_in_range(job, factor);
+    const auto& found = factor.summary;
+    // Entries of L grow like those of U, so the square counts: half of the digits are left. A few replaced pivots are made good.
+    const bool has_grown = found.perturbed > ReplacedPivots::most || (found.perturbed == 0 && found.largest_pivot > 1e8);
+    if (may_analyse && analysis.plan.prefers_diagonal && has_grown) return false;
     if (is_singular(job.matrix, analysis, factor, job.threads)) {
         if (may_analyse && has_old_matching(analysis, factor)) return false;
         factor.holds = Factor::Holds::nothing;
         throw Failure(ErrorClass::numerical, ErrorNumber::pivot, "the matrix is singular: rounding errors are all that is left of a pivot");
     }
-    const auto& found = factor.summary;
-    // Entries of L grow like those of U, so the square counts: half of the digits are left. A few replaced pivots are made good.
-    const bool has_grown = found.perturbed > ReplacedPivots::most || (found.perturbed == 0 && found.largest_pivot > 1e8);
-    if (may_analyse && analysis.plan.prefers_diagonal && has_grown) return false;
     const bool may_be_outdated = !use.is_refined && analysis.plan.schur == 0 && has_old_matching(analysis, factor);
     factor.summary.doubtful = may_be_outdated && (found.perturbed > 0 || found.largest_pivot > 1e4) && !is_precise(job.matrix, analysis, factor, job.threads);
     return !factor.summary.doubtful || !may_analyse;
